@@ -1,8 +1,6 @@
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
-import { followState } from '../workbench/follow-state'
+import { followOpenFolders } from '../workbench/open-folders'
 import type { Workbench } from '../workbench/workbench'
 import { BOOKMARKS_KEY, createBookmarks } from './bookmarks'
 import { createBookmarksView } from './bookmarks-view'
@@ -49,18 +47,5 @@ export function startBookmarks({
 
   listen(window, 'storage', ({ key }) => key === BOOKMARKS_KEY && bookmarks.reload())
 
-  const roots: { workspace?: string | null; metadata?: string } = {}
-  const updateRoots = (change: typeof roots) => {
-    Object.assign(roots, change)
-    const { workspace, metadata } = roots
-    // Until both are known, the wrong folder's bookmarks could be shown.
-    if (workspace === undefined || metadata === undefined) return
-    bookmarks.useRoot(workspace ?? (metadata || null))
-  }
-  followState(bridge.workspace.get, bridge.workspace.onChanged, ({ root }) =>
-    updateRoots({ workspace: root }),
-  ).catch(reportUnexpected)
-  followState(bridge.status.get, bridge.status.onUpdate, ({ aot }) =>
-    updateRoots({ metadata: aot.root }),
-  ).catch(reportUnexpected)
+  followOpenFolders(({ workspace, metadata }) => bookmarks.useRoot(workspace ?? (metadata || null)))
 }

@@ -69,7 +69,14 @@ test('documents of one name show their folder until only one of them is open', a
     'Fleet.xml (M/AxForm)',
     'Fleet.xml (N/AxForm)',
   ])
+  await page.evaluate(() => groups.setOpenFolders(['/M/']))
+  expect((await labels()).slice(3)).toEqual([
+    'Fleet.xml (AxTable)',
+    'Fleet.xml (AxForm)',
+    'Fleet.xml (N/AxForm)',
+  ])
   await page.evaluate(() => {
+    groups.setOpenFolders([])
     for (const folder of ['M', 'N']) groups.activeGroup().tabs.close(`file:///${folder}/AxForm/bob.xpp`)
   })
   expect((await labels()).slice(3)).toEqual(['Fleet.xml'])

@@ -7,9 +7,9 @@ import { closeIcon } from '../widgets/icon'
 import { bindSash } from '../widgets/sash'
 import { baseEditorOptions } from './editor-appearance'
 import type { CodeEditor, TextModel } from './editor-types'
-import { normalizeUri } from './file-uri'
+import { fileUriToPath, normalizeUri } from './file-uri'
 import { createTabStrip, type TabLabel, type TabStrip } from './tab-strip'
-import { distinguishingFolder, uriLabelParts } from './uri-label'
+import { distinguishingFolder, locationOutside, pathParts, uriLabelParts } from './uri-label'
 
 export interface EditorGroup {
   id: 1 | 2
@@ -43,8 +43,13 @@ export interface EditorGroups {
   /** Replaces a document with another one in every group, keeping the cursor position. */
   replaceDocument(oldUri: string, uri: string, label: string, text: string, languageId: string): void
   moveTabToGroup(uri: string, targetId: number): void
-  /** Returns the file name of a document, with its folder if another open document has the same name. */
+  /**
+   * Returns the file name of a document, with its folder if another open document has the same name or if the file is
+   * in none of the open folders.
+   */
   labelOf(uri: string): string
+  /** Documents from elsewhere show on their tabs where they are. */
+  setOpenFolders(folders: readonly string[]): void
   /** Shows or hides the unsaved marker on the document's tabs. */
   setDirty(uri: string, dirty: boolean): void
   /** Marks the document's tabs to show that its file was deleted. */
@@ -81,6 +86,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
   const labels = new Map<string, string>()
   const dirty = new Set<string>()
   const deleted = new Set<string>()
+  let openFolders: readonly string[] = []
   const activeEditorChanged = createEmitter<[editor: CodeEditor]>()
   const groupCreated = createEmitter<[group: EditorGroup]>()
   const documentOpened = createEmitter<[model: TextModel]>()
@@ -189,6 +195,12 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
     labelOf,
 
+    setOpenFolders(folders) {
+      openFolders = folders
+      updateLabels()
+      tabsChanged.emit()
+    },
+
     setDirty(uri, isDirty) {
       if (isDirty) dirty.add(uri)
       else dirty.delete(uri)
@@ -238,12 +250,19 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
   function tabLabel(uri: string): TabLabel {
     const label = labels.get(uri) ?? uriLabelParts(uri).label
-    const namesakes = [...labels].filter(([other, name]) => other !== uri && name === label)
-    const folder = distinguishingFolder(
-      uri,
-      namesakes.map(([other]) => other),
+    const location = locationOf(uri)
+    const namesakes = [...labels.keys()].filter(
+      (other) => other !== uri && labels.get(other) === label && locationOf(other) === location,
     )
-    return [label, folder]
+    const folder = distinguishingFolder(uri, namesakes)
+    return [label, location && folder ? locationOf(uri, pathParts(folder).length) : location || folder]
+  }
+
+  /** Returns "" for a document from an open folder. */
+  function locationOf(uri: string, innermost = 1): string {
+    const path = fileUriToPath(uri)
+    const folder = path && locationOutside(pathParts(path).slice(0, -1), openFolders, innermost)
+    return folder ? folder.join('/') : ''
   }
 
   function updateLabels() {

@@ -1,6 +1,7 @@
 import { matchesChord } from '@tarn-forge/common/chord'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
+import { followOpenFolders } from '../workbench/open-folders'
 import type { Workbench } from '../workbench/workbench'
 import { indentLikeSurroundingCode } from './code-indentation'
 import { installEditMenu } from './edit-menu'
@@ -21,6 +22,7 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
     { keybinding: altR, command: 'toggleFindRegex', when: 'editorFocus && !editorTextFocus' },
   ])
   installEditMenu(menus, editorGroups)
+  followOpenFolders((_folders, paths) => editorGroups.setOpenFolders(paths))
   bridge.layout.onSplitEditor(editorGroups.splitRight)
 
   // Works from every view, except the terminal, whose shell gets the key. The focused editor handles it itself.

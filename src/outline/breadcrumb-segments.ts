@@ -1,7 +1,18 @@
-/** For an element's file: package, model, type and element. For any other file: its name and two folders. */
-export function breadcrumbSegments({ scheme, path }: { scheme: string; path: string }): string[] {
-  const parts = path.split('/').filter(Boolean)
-  if (scheme !== 'file') return parts.slice(-1)
-  const element = /^(.+)\.xml$/i.exec(parts.at(-1) ?? '')?.[1]
-  return element && parts.length >= 4 ? [...parts.slice(-4, -1), element] : parts.slice(-3)
+import { locationOutside, pathParts } from '../editor/uri-label'
+
+/**
+ * For an element's file: package, model, type and element. For any other file: its name and two folders. For a file in
+ * none of the open folders, they follow the outer folders that show where it is.
+ */
+export function breadcrumbSegments(
+  { scheme, authority, path }: { scheme: string; authority: string; path: string },
+  openFolders: readonly string[],
+): string[] {
+  const folders = pathParts(`${authority}/${path}`)
+  const file = folders.pop()
+  if (!file) return []
+  if (scheme !== 'file') return [file]
+  const element = folders.length >= 3 ? /^(.+)\.xml$/i.exec(file)?.[1] : undefined
+  const innermost = element ? 3 : 2
+  return [...(locationOutside(folders, openFolders, innermost) ?? folders.slice(-innermost)), element ?? file]
 }

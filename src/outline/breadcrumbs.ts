@@ -19,12 +19,15 @@ const KIND_NAMES =
     ' ',
   )
 
+export type Breadcrumbs = ReturnType<typeof createBreadcrumbs>
+
 /** Shows the path of the editor's document and the symbol at the cursor. */
 export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>) {
   const element = h('nav', { className: 'breadcrumbs', title: 'Breadcrumbs', ariaLabel: 'Breadcrumbs' })
   const latest = createLatest()
   const replaceSubscriptions = createSubscriptions()
   let editor: CodeEditor | undefined
+  let openFolders: readonly string[] = []
   const { schedule, cancel } = createDebounce(lookUp, LOOKUP_DELAY_MS)
   const unsubscribe = onServerConnected(schedule)
 
@@ -34,6 +37,11 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
     retarget(next: CodeEditor) {
       editor = next
       replaceSubscriptions(next.onDidChangeModel(restart), next.onDidChangeCursorPosition(schedule))
+      restart()
+    },
+
+    setOpenFolders(folders: readonly string[]) {
+      openFolders = folders
       restart()
     },
 
@@ -65,7 +73,7 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
 
   function show(symbol?: DocumentSymbol) {
     const uri = editor?.getModel()?.uri
-    const path = uri ? breadcrumbSegments(uri) : []
+    const path = uri ? breadcrumbSegments(uri, openFolders) : []
     const crumbs = path.map((text) =>
       h('span', { className: 'breadcrumb', title: uri!.toString() }, rowLabel(text)),
     )

@@ -1,14 +1,20 @@
 import type { EditorGroup } from '../editor/editor-groups'
 import type { CodeEditor } from '../editor/editor-types'
+import { followOpenFolders } from '../workbench/open-folders'
 import type { Workbench } from '../workbench/workbench'
-import { createBreadcrumbs } from './breadcrumbs'
+import { type Breadcrumbs, createBreadcrumbs } from './breadcrumbs'
 import { createOutlineView } from './outline-view'
 
 export function startOutline({ layout, editorGroups, languageDocuments }: Workbench): void {
   const outline = createOutlineView(languageDocuments)
   layout.registerRightView('outline', 'OUTLINE', outline.element)
 
-  const bars = new Map<CodeEditor, HTMLElement>()
+  const bars = new Map<CodeEditor, Breadcrumbs>()
+  let openFolders: readonly string[] = []
+  followOpenFolders((_folders, paths) => {
+    openFolders = paths
+    for (const bar of bars.values()) bar.setOpenFolders(paths)
+  })
   addBreadcrumbs(editorGroups.activeGroup())
   editorGroups.onDidCreateGroup(addBreadcrumbs)
   follow(editorGroups.activeEditor())
@@ -17,8 +23,9 @@ export function startOutline({ layout, editorGroups, languageDocuments }: Workbe
   function addBreadcrumbs({ tabsEl, editor }: EditorGroup) {
     const breadcrumbs = createBreadcrumbs(languageDocuments)
     tabsEl.after(breadcrumbs.element)
+    breadcrumbs.setOpenFolders(openFolders)
     breadcrumbs.retarget(editor)
-    bars.set(editor, breadcrumbs.element)
+    bars.set(editor, breadcrumbs)
     editor.onDidDispose(() => {
       breadcrumbs.dispose()
       bars.delete(editor)
@@ -26,10 +33,10 @@ export function startOutline({ layout, editorGroups, languageDocuments }: Workbe
   }
 
   function follow(active: CodeEditor) {
-    for (const [editor, bar] of bars) {
+    for (const [editor, { element }] of bars) {
       const isActive = editor === active
-      bar.id = isActive ? 'editor-breadcrumbs' : ''
-      bar.ariaLabel = isActive ? 'Breadcrumbs' : 'Breadcrumbs of the other editor group'
+      element.id = isActive ? 'editor-breadcrumbs' : ''
+      element.ariaLabel = isActive ? 'Breadcrumbs' : 'Breadcrumbs of the other editor group'
     }
     outline.retarget(active)
   }

@@ -46,5 +46,5 @@ test.each([
   ['file', '/notes/plan.xml', ['notes', 'plan.xml']],
   ['untitled', 'Untitled-1', ['Untitled-1']],
 ])('a %s URI with the path %s has the breadcrumbs %o', (scheme, path, segments) =>
-  expect(breadcrumbSegments({ scheme, path })).toEqual(segments),
+  expect(breadcrumbSegments({ scheme, authority: '', path }, [])).toEqual(segments),
 )
