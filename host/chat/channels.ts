@@ -47,7 +47,15 @@ export type ChatTurnEvent =
   | ({ type: 'error' } & ChatFailure)
 
 /** Every turn ends with exactly one "done" or "error" event. */
-export type ChatStreamEvent = ChatTurnEvent & { requestId: string }
+export type ChatReplyEvent = ChatTurnEvent & { requestId: string }
+
+export type ChatStreamEvent =
+  | (ChatReplyEvent & {
+      /** Set if the reply belongs to the conversation of another window. */
+      isOtherWindow?: true
+    })
+  /** The conversation that the window shows was deleted. */
+  | { type: 'deleted' }
 
 export interface ChatApprovalRequest {
   approvalId: string
@@ -90,6 +98,7 @@ export interface ChatRequests {
   'chat:listModels': () => ErrorResult<{ models: string[] }>
   /** Responds when the turn has ended. */
   'chat:send': (messages: ChatMessage[]) => ChatSendResult
+  /** Ends the reply of this window. */
   'chat:cancel': () => void
   /** The approval that a window can still answer if it opened after the question. */
   'chat:pendingApproval': () => ChatApprovalRequest | null
@@ -97,9 +106,11 @@ export interface ChatRequests {
   'chat:approve': (approvalId: string, approved: boolean) => boolean
   'chat:setAutoApprove': (enabled: boolean) => ChatState
   'chat:listSessions': () => ChatSessionMeta[]
+  /** Like "chat:newSession", it ends the window's reply and declines its approval. The reply so far is saved. */
   'chat:loadSession': (id: string) => ErrorResult<{ session: ChatSession }>
   'chat:newSession': () => void
   'chat:renameSession': (id: string, title: string) => ErrorResult
+  /** The windows that show it are emptied, and their replies end. */
   'chat:deleteSession': (id: string) => ErrorResult
 }
 

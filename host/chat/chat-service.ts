@@ -2,13 +2,14 @@ import { type ErrorResult, messageOf } from '@tarn-forge/common/ipc-result'
 import { KimiApiError, type listModels, type streamChatCompletion } from '@tarn-forge/kimi-client'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation } from '../operations/long-running-operation'
+import type { ShellWindow } from '../shell/desktop-shell'
 import type { ApprovalGate } from './approval-gate'
 import type {
   ChatFailure,
   ChatMessage,
+  ChatReplyEvent,
   ChatSendResult,
   ChatState,
-  ChatStreamEvent,
   ChatTurnEvent,
 } from './channels'
 import { API_KEY_VARIABLE, type ChatSettings } from './chat-settings'
@@ -16,7 +17,6 @@ import type { ChatTools } from './chat-tools'
 import { runTurn } from './chat-turn'
 import type { SessionRouter } from './session-router'
 import { isMessageList } from './session-store'
-import { createToolMemory } from './tool-memory'
 
 interface ChatServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
   settings: Pick<ChatSettings, 'apiKey' | 'read'>
@@ -24,26 +24,25 @@ interface ChatServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
   stream: typeof streamChatCompletion
   listModels: typeof listModels
   loadTools(signal: AbortSignal): Promise<ChatTools>
-  beginExchange: SessionRouter['beginExchange']
-  onEvent(event: ChatStreamEvent): void
+  conversationOf: SessionRouter['conversationOf']
+  /** Returns the receiver of the events of this window's next turn. */
+  openStream(window: ShellWindow): (event: ChatReplyEvent) => void
 }
 
 export interface ChatService {
   getState(): ChatState
   listModels(): Promise<ErrorResult<{ models: string[] }>>
-  /**
-   * Runs one turn to its end; never rejects. The turn is cancelled when `pageGone` aborts, because an approval
-   * might then wait forever.
-   */
-  send(messages: unknown, pageGone: AbortSignal): Promise<ChatSendResult>
-  cancel(): void
+  /** Runs one turn to its end; never rejects. The turn is cancelled when the window leaves the conversation. */
+  send(window: ShellWindow, messages: unknown): Promise<ChatSendResult>
+  /** Cancels this window's turn. */
+  cancel(window: ShellWindow): void
   /** Records the running turn with what has arrived of its reply. The rest is not recorded any more. */
   saveReply(): void
 }
 
 const NO_KEY = 'no Kimi API key configured'
 
-/** Runs one chat request at a time for all windows, and records each exchange. */
+/** Runs one chat request at a time for all windows, and records each exchange in the window's conversation. */
 export function createChatService(deps: ChatServiceDeps): ChatService {
   const { settings, gate } = deps
   const operation = createLongRunningOperation({
@@ -53,12 +52,12 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
     registry: deps.operations,
     onCancel: gate.denyAll,
   })
-  const cancel = () => void operation.cancel()
-  const toolMemory = createToolMemory()
   let counter = 0
+  /** The window whose turn is running. */
+  let sender: ShellWindow | undefined
   let saveReply = () => {}
 
-  async function send(payload: unknown, pageGone: AbortSignal): Promise<ChatSendResult> {
+  async function send(window: ShellWindow, payload: unknown): Promise<ChatSendResult> {
     const requestId = `req-${++counter}`
     const failure = (error: string) => ({ ok: false, requestId, error }) as const
     const apiKey = settings.apiKey()
@@ -68,10 +67,12 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
       )
     if (!isMessageList(payload)) return failure('chat:send needs a list of messages')
     const messages = payload.map(({ role, content }): ChatMessage => ({ role, content }))
-    const recordExchange = deps.beginExchange()
+    const { toolMemory, left, record } = deps.conversationOf(window)
     const begun = operation.begin(requestId, { label: 'AI chat' })
     if (!begun.ok) return failure('a chat request is already streaming')
     const { handle } = begun
+    sender = window
+    const onEvent = deps.openStream(window)
 
     let reply = ''
     let isNewRound = false
@@ -82,17 +83,21 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
         const text = isNewRound ? `\n\n${event.text}` : event.text
         isNewRound = false
         reply += text
-        deps.onEvent({ requestId, type: 'token', text })
-      } else deps.onEvent({ requestId, ...event })
+        onEvent({ requestId, type: 'token', text })
+      } else onEvent({ requestId, ...event })
     }
     saveReply = () => {
       saveReply = () => {}
-      recordExchange([...messages, { role: 'assistant', content: reply }])
+      record([...messages, { role: 'assistant', content: reply }])
     }
     const exchange = toolMemory.expand(messages)
     const start = exchange.length
 
-    pageGone.addEventListener('abort', cancel)
+    function end() {
+      saveReply()
+      operation.cancel()
+    }
+    left.addEventListener('abort', end)
     try {
       const finishReason = await runTurn(
         {
@@ -116,7 +121,8 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
       operation.finish(handle, handle.cancelled ? 'cancelled' : 'failed', message)
       return failure(message)
     } finally {
-      pageGone.removeEventListener('abort', cancel)
+      left.removeEventListener('abort', end)
+      sender = undefined
       saveReply()
       toolMemory.record({ sent: messages, reply, messages: exchange, start })
       gate.denyAll()
@@ -135,7 +141,9 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
       }
     },
     send,
-    cancel,
+    cancel(window) {
+      if (window === sender) operation.cancel()
+    },
     saveReply: () => saveReply(),
   }
 }

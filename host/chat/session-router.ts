@@ -1,6 +1,9 @@
 import type { ErrorResult } from '@tarn-forge/common/ipc-result'
+import type { ShellWindow } from '../shell/desktop-shell'
+import { whenPageIsGone } from '../shell/when-page-is-gone'
 import type { ChatMessage, ChatSession, ChatSessionScope } from './channels'
 import { type SessionStore, toTitle } from './session-store'
+import { createToolMemory, startsWith } from './tool-memory'
 
 interface SessionRouterDeps {
   globalSessionDir: string
@@ -8,36 +11,80 @@ interface SessionRouterDeps {
   getProjectScope(): ChatSessionScope | null
   createStore(dir: string): SessionStore
   seedScopeDir(dir: string): void
-  /** Called before the folder changes, to stop a running request. */
-  onScopeChange(): void
+  /** The conversation that this window shows was deleted, in any window. */
+  onDeleted(window: ShellWindow): void
+}
+
+/** What the chat of one window shows, from New Chat or the opening of a saved session until the next of these. */
+export interface Conversation {
+  readonly toolMemory: ReturnType<typeof createToolMemory>
+  /** Aborted when the window leaves the conversation, which ends its reply. */
+  readonly left: AbortSignal
+  /** Saves all its messages. Listeners of `left` can still call this. */
+  record(messages: ChatMessage[]): void
+}
+
+interface OpenConversation extends Conversation {
+  /** The session that holds it. Null until its first exchange is recorded. */
+  sessionId: string | null
+  isDeleted: boolean
+  leave(): void
 }
 
 export type SessionRouter = ReturnType<typeof createSessionRouter>
 
-/** Chooses the session folder (the active project's or the global one) and keeps the live session. */
+/** Chooses the session folder (the active project's or the global one), and keeps the conversation of each window. */
 export function createSessionRouter(deps: SessionRouterDeps) {
   const globalScope: ChatSessionScope = { dir: deps.globalSessionDir, label: 'Global', project: false }
   let scope = globalScope
   let store = deps.createStore(scope.dir)
-  /** The session that the next exchange may continue, as last recorded or loaded. */
-  let live: ChatSession | null = null
-  /** Counts how often the live session was detached or adopted. */
-  let generation = 0
+  const conversations = new Map<ShellWindow, OpenConversation>()
   let lastSaveMs = 0
 
-  function replaceLive(session: ChatSession | null) {
-    live = session
-    generation++
+  function createConversation(sessionId: string | null): OpenConversation {
+    const controller = new AbortController()
+    const target = store
+    const conversation: OpenConversation = {
+      sessionId,
+      isDeleted: false,
+      toolMemory: createToolMemory(),
+      left: controller.signal,
+      leave: () => controller.abort(),
+      record(messages) {
+        if (conversation.isDeleted) return
+        conversation.sessionId = save(target, conversation.sessionId, transcriptOf(messages))
+      },
+    }
+    return conversation
+  }
+
+  /** Replaces the window's conversation, by an empty one or by a saved session. */
+  function startConversation(window: ShellWindow, sessionId: string | null = null) {
+    const previous = conversations.get(window)
+    const conversation = createConversation(sessionId)
+    conversations.set(window, conversation)
+    if (previous) previous.leave()
+    else
+      whenPageIsGone(window, () => {
+        conversations.get(window)?.leave()
+        conversations.delete(window)
+      })
+    return conversation
+  }
+
+  /** Replaces the conversations of all windows. The pages go on showing theirs, and the next exchange saves a copy. */
+  function restartConversations() {
+    for (const window of [...conversations.keys()]) startConversation(window)
   }
 
   function syncSessionStore(): ChatSessionScope {
     const previousDir = scope.dir
     scope = deps.getProjectScope() ?? globalScope
     if (scope.dir === previousDir) return scope
-    store.flush()
-    deps.onScopeChange()
+    const previousStore = store
     store = deps.createStore(scope.dir)
-    replaceLive(null)
+    restartConversations()
+    previousStore.flush()
     if (scope.project) deps.seedScopeDir(scope.dir)
     return scope
   }
@@ -47,12 +94,17 @@ export function createSessionRouter(deps: SessionRouterDeps) {
     return store
   }
 
-  function record(target: SessionStore, ownsLive: boolean, messages: ChatMessage[]) {
-    if (messages.length === 0) return
+  /**
+   * Returns the id of the session that now holds the messages. It's a new one if the given session has been continued
+   * in another window.
+   */
+  function save(target: SessionStore, sessionId: string | null, messages: ChatMessage[]): string | null {
+    if (messages.length === 0) return sessionId
     // Sessions are ordered by this time, so it must increase even within one millisecond.
     lastSaveMs = Math.max(Date.now(), lastSaveMs + 1)
     const updatedAt = new Date(lastSaveMs).toISOString()
-    const continued = ownsLive && live && startsWith(messages, transcriptOf(live.messages)) ? live : null
+    const saved = sessionId === null ? null : target.load(sessionId)
+    const continued = saved && startsWith(messages, transcriptOf(saved.messages)) ? saved : null
     const prompt = messages.find(({ role }) => role === 'user')?.content ?? ''
     const session: ChatSession = {
       id: continued?.id ?? target.newId(),
@@ -61,45 +113,44 @@ export function createSessionRouter(deps: SessionRouterDeps) {
       updatedAt,
       messages,
     }
-    if (ownsLive) live = session
     target.scheduleSave(session)
-    // A dropped store is not flushed at quit.
-    if (target !== store) target.flush()
+    return session.id
   }
 
   return {
     syncSessionStore,
     flush: () => store.flush(),
 
-    /**
-     * Call this when a turn starts. The returned function records its conversation in the folder of that moment,
-     * and as a new session if the live one has been replaced since.
-     */
-    beginExchange(): (conversation: ChatMessage[]) => void {
-      const target = currentStore()
-      const startGeneration = generation
-      return (conversation) => record(target, generation === startGeneration, transcriptOf(conversation))
+    conversationOf(window: ShellWindow): Conversation {
+      syncSessionStore()
+      return conversations.get(window) ?? startConversation(window)
     },
 
     listSessions: () => currentStore().list(),
-    loadSession(id: string): ErrorResult<{ session: ChatSession }> {
-      const session = currentStore().load(id)
-      if (!session) return { ok: false, error: 'session not found' }
-      replaceLive(session)
-      return { ok: true, session }
+    loadSession(window: ShellWindow, id: string): ErrorResult<{ session: ChatSession }> {
+      const sessions = currentStore()
+      if (sessions.load(id)) startConversation(window, id)
+      // The reply that has just ended may belong to the same session.
+      const session = sessions.load(id)
+      return session ? { ok: true, session } : { ok: false, error: 'session not found' }
     },
-    newSession() {
-      currentStore().flush()
-      replaceLive(null)
+    newSession(window: ShellWindow) {
+      const sessions = currentStore()
+      startConversation(window)
+      sessions.flush()
     },
     renameSession(id: string, title: string): ErrorResult {
-      if (!currentStore().rename(id, title)) return { ok: false, error: 'session not found or title empty' }
-      if (live?.id === id) live = { ...live, title: toTitle(title) }
-      return { ok: true }
+      if (currentStore().rename(id, title)) return { ok: true }
+      return { ok: false, error: 'session not found or title empty' }
     },
     deleteSession(id: string): ErrorResult {
       if (!currentStore().remove(id)) return { ok: false, error: 'invalid session id' }
-      if (live?.id === id) replaceLive(null)
+      for (const [window, conversation] of [...conversations]) {
+        if (conversation.sessionId !== id) continue
+        conversation.isDeleted = true
+        startConversation(window)
+        deps.onDeleted(window)
+      }
       return { ok: true }
     },
   }
@@ -107,10 +158,4 @@ export function createSessionRouter(deps: SessionRouterDeps) {
 
 function transcriptOf(messages: ChatMessage[]): ChatMessage[] {
   return messages.filter(({ role, content }) => content && (role === 'user' || role === 'assistant'))
-}
-
-export function startsWith(messages: ChatMessage[], prefix: ChatMessage[]): boolean {
-  return prefix.every(
-    ({ role, content }, index) => messages[index]?.role === role && messages[index].content === content,
-  )
 }

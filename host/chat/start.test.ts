@@ -10,7 +10,8 @@ import type { ActiveProjectFile } from '../projects/project-state'
 import { startChatServer } from '../testing/chat-server'
 import { indexInThread } from '../testing/index-in-thread'
 import { testHost } from '../testing/test-host'
-import type { ChatApprovalRequest, ChatSessionMeta, ChatStreamEvent } from './channels'
+import { testPage } from '../testing/test-page'
+import type { ChatApprovalRequest, ChatReplyEvent, ChatSessionMeta } from './channels'
 import { startChatService } from './start'
 
 const CAR = 'Fleet/Fleet/AxClass/Car.xml'
@@ -70,6 +71,11 @@ async function startChat(settings: object = {}, files: Record<string, string> = 
   })
   const pushed = <T>(channel: string) =>
     host.pushes.filter(([name]) => name === channel).map(([, payload]) => payload as T)
+  const openWindow = () => {
+    const page = testPage(host.router)
+    const send = (...messages: object[]) => page.request('chat:send', messages)
+    return { ...page, send }
+  }
   const approvals = () => pushed<ChatApprovalRequest>('chat:approval')
   const send = (...messages: object[]) => host.request('chat:send', messages)
   return {
@@ -79,9 +85,10 @@ async function startChat(settings: object = {}, files: Record<string, string> = 
     buildRun,
     cancelBuild,
     reportFileChanges,
+    openWindow,
     send,
     approvals,
-    events: () => pushed<ChatStreamEvent>('chat:stream'),
+    events: () => pushed<ChatReplyEvent>('chat:stream'),
     read: (path = CAR) => readFileSync(join(root, path), 'utf8'),
     sessions: () => host.request('chat:listSessions') as Promise<ChatSessionMeta[]>,
     /** Runs a turn with one round of calls, and returns their results as the model received them. */
@@ -332,6 +339,57 @@ test('an exchange goes into the live session only if it continues it', async () 
     session: { messages: { length: 4 } },
   })
 })
+
+const reply = (prompt: string) => ({ role: 'assistant', content: `You said: ${prompt}` })
+
+test('each window continues its own conversation, and one that another has continued is copied', async () => {
+  const chat = await startChat()
+  const other = chat.openWindow()
+  await chat.send(user('one'))
+  await other.send(user('two'))
+  await chat.send(user('one'), reply('one'), user('more'))
+  await other.send(user('two'), reply('two'), user('more'))
+  const sessions = await chat.sessions()
+  expect(sessions.map(({ title }) => title)).toEqual(['two', 'one'])
+
+  await other.request('chat:loadSession', sessions[1]!.id)
+  const shown = [user('one'), reply('one'), user('more'), reply('more')]
+  await other.send(...shown, user('theirs'))
+  await chat.send(...shown, user('mine'))
+  expect((await chat.sessions()).map(({ title }) => title)).toEqual(['one', 'one', 'two'])
+})
+
+test.each(['New Chat', 'opening another', 'deleting it'])(
+  "%s ends the window's reply and declines its approval, but not in another window",
+  async (how) => {
+    const chat = await startChat()
+    const other = chat.openWindow()
+    await other.send(user('other'))
+    await chat.send(user('one'))
+    const [own, saved] = await chat.sessions()
+    const leave = (page: Pick<typeof other, 'request'>, id: string) => {
+      if (how === 'New Chat') return page.request('chat:newSession')
+      return page.request(how === 'deleting it' ? 'chat:deleteSession' : 'chat:loadSession', id)
+    }
+    await chat.server.play({ text: 'partial', toolCalls: [write()] })
+    const turn = chat.send(user('one'), reply('one'), user('go'))
+    await chat.nextApproval()
+    await other.request('chat:cancel')
+    await leave(other, saved!.id)
+    expect(await chat.request('chat:pendingApproval')).not.toBeNull()
+
+    await leave(chat, how === 'deleting it' ? own!.id : saved!.id)
+    expect(await turn).toMatchObject({ ok: false })
+    expect(await chat.request('chat:pendingApproval')).toBeNull()
+    expect(chat.read()).toBe(classXml('Car'))
+    const result = await chat.request('chat:loadSession', own!.id)
+    if (how === 'deleting it') {
+      expect(result).toMatchObject({ ok: false })
+      expect(chat.events()).toContainEqual({ type: 'deleted' })
+      expect(await chat.sessions()).toEqual([])
+    } else expect(result).toMatchObject({ session: { messages: { 3: { content: 'partial' } } } })
+  },
+)
 
 test('activating a project stops the reply and moves later sessions, which a quit saves', async () => {
   const chat = await startChat()

@@ -10,7 +10,6 @@ import type { HostContext } from '../host-context'
 import { ensureProjectAiFolder, sessionsDirOf } from '../projects/project-ai'
 import type { ProjectService } from '../projects/start'
 import type { ShellWindow } from '../shell/desktop-shell'
-import { whenPageIsGone } from '../shell/when-page-is-gone'
 import { createApprovalGate } from './approval-gate'
 import { createChatService } from './chat-service'
 import { createChatSettings } from './chat-settings'
@@ -46,7 +45,7 @@ export function startChatService(
     },
     createStore: (dir) => createSessionStore(dir, warn),
     seedScopeDir: (dir) => void ensureProjectAiFolder(resolve(dir, '../../..')),
-    onScopeChange: () => service.cancel(),
+    onDeleted: (window) => router.push(window, 'chat:stream', { type: 'deleted' }),
   })
   projects.onChanged(sessions.syncSessionStore)
   shell.onWillQuit(() => {
@@ -75,8 +74,12 @@ export function startChatService(
         },
         signal,
       ),
-    beginExchange: sessions.beginExchange,
-    onEvent: mergeTokens((event) => router.broadcast('chat:stream', event)),
+    conversationOf: sessions.conversationOf,
+    openStream: (window) =>
+      mergeTokens((event) => {
+        router.push(window, 'chat:stream', event)
+        router.pushToOthers(window, 'chat:stream', { ...event, isOtherWindow: true })
+      }),
   })
 
   /** Updates the index, the open documents and the file tree. */
@@ -101,11 +104,7 @@ export function startChatService(
     return service.getState()
   })
   router.handle('chat:listModels', service.listModels)
-  router.handle('chat:send', (from, messages) => {
-    const pageGone = new AbortController()
-    const unsubscribe = whenPageIsGone(from, () => pageGone.abort())
-    return service.send(messages, pageGone.signal).finally(unsubscribe)
-  })
+  router.handle('chat:send', service.send)
   router.handle('chat:cancel', service.cancel)
   router.handle('chat:pendingApproval', gate.pending)
   router.handle('chat:approve', (_from, approvalId, approved) => {
@@ -116,7 +115,7 @@ export function startChatService(
   })
   router.handle('chat:sessionScope', sessions.syncSessionStore)
   router.handle('chat:listSessions', sessions.listSessions)
-  router.handle('chat:loadSession', (_from, id) => sessions.loadSession(text(id)))
+  router.handle('chat:loadSession', (from, id) => sessions.loadSession(from, text(id)))
   router.handle('chat:newSession', sessions.newSession)
   router.handle('chat:renameSession', (_from, id, title) => sessions.renameSession(text(id), text(title)))
   router.handle('chat:deleteSession', (_from, id) => sessions.deleteSession(text(id)))

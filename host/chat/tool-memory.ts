@@ -1,6 +1,5 @@
 import type { CompletionMessage } from '@tarn-forge/kimi-client'
 import type { ChatMessage } from './channels'
-import { startsWith } from './session-router'
 
 interface RecordedTurn {
   /** As the page sent them, without tool calls. */
@@ -16,7 +15,7 @@ interface RecordedTurn {
 const MAX_LENGTH = 300_000
 
 /**
- * Keeps the tool calls and results of the current chat, which the page doesn't have, so that the next prompt can build
+ * Keeps the tool calls and results of one conversation, which the page doesn't have, so that the next prompt can build
  * on them instead of having the model look everything up again.
  */
 export function createToolMemory() {
@@ -40,4 +39,10 @@ export function createToolMemory() {
       return candidates.find((messages) => JSON.stringify(messages).length <= MAX_LENGTH) ?? [...sent]
     },
   }
+}
+
+export function startsWith(messages: ChatMessage[], prefix: ChatMessage[]): boolean {
+  return prefix.every(
+    ({ role, content }, index) => messages[index]?.role === role && messages[index].content === content,
+  )
 }

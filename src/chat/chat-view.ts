@@ -2,7 +2,13 @@ import './chat-view.css'
 import '../widgets/toolbar.css'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { ChatApprovalRequest, ChatMessage, ChatSessionScope, ChatState } from '../../host/chat/channels'
+import type {
+  ChatApprovalRequest,
+  ChatMessage,
+  ChatSessionScope,
+  ChatState,
+  ChatStreamEvent,
+} from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { showToast } from '../toast/toast'
@@ -122,10 +128,13 @@ export function createChatView(host: ChatPanelHost) {
     onShow: makeRoomForApproval,
     newChat,
     loadChatSession,
-    handleStreamEvent: conversation.handleStreamEvent,
+    handleStreamEvent(event: ChatStreamEvent) {
+      if (event.type === 'deleted') keepFocus(() => showMessages([]))
+      else if (event.isOtherWindow) conversation.followOtherWindow(event)
+      else conversation.handleStreamEvent(event)
+    },
     showApproval(request: ChatApprovalRequest) {
       keepFocus(() => {
-        conversation.followRequest(request.requestId)
         dock.showApproval(request)
         makeRoomForApproval()
       })
@@ -258,10 +267,14 @@ export function createChatView(host: ChatPanelHost) {
 
   function resetConversation(messages: ChatMessage[]) {
     history.closeHistory()
+    showMessages(messages)
+    focus()
+  }
+
+  function showMessages(messages: ChatMessage[]) {
     dock.clearApproval()
     conversation.replace(messages)
     composer.reset(conversation.prompts().map(({ text }) => text))
-    focus()
   }
 }
 

@@ -19,8 +19,8 @@ const state: ChatState = {
 }
 const texts = (selector: string) => page.$$eval(selector, (all) => all.map((element) => element.textContent))
 const inputValue = () => page.$eval('textarea#chat-input', (input) => input.value)
-const stream = async (event: ChatTurnEvent, requestId = 'r') => {
-  await host.push('chat.onStream', { ...event, requestId })
+const stream = async (event: ChatTurnEvent, origin: { isOtherWindow?: true } = {}) => {
+  await host.push('chat.onStream', { ...event, ...origin, requestId: 'r' })
   // Replies are drawn in the next frame.
   await page.evaluate(() => new Promise(requestAnimationFrame))
 }
@@ -54,7 +54,7 @@ test('streams a reply as text, keeps it after an error, and retries the same con
   await send('hi')
   await stream({ type: 'token', text: '<b>a</b>\n```xpp\nif' })
   const paragraph = await page.waitForSelector('.chat-md-p')
-  await stream({ type: 'token', text: 'other' }, 'another request')
+  await stream({ type: 'token', text: 'other' }, { isOtherWindow: true })
   await stream({ type: 'token', text: ' (b)' })
   await stream({ type: 'error', message: 'busy', retryable: true, retryAfterSeconds: 20 })
   expect(await paragraph?.evaluate((element) => element.isConnected)).toBe(true)
@@ -98,7 +98,7 @@ test('draws a reply in the same way however it arrives, and a very long one to i
 })
 
 test("shows its own errors after a late Stop, but not another window's", async () => {
-  await stream({ type: 'error', message: 'foreign' })
+  await stream({ type: 'error', message: 'foreign' }, { isOtherWindow: true })
   await send('a')
   await page.click('#chat-send')
   await done()
@@ -107,6 +107,32 @@ test("shows its own errors after a late Stop, but not another window's", async (
   await host.answer('chat.send', { ok: false, error: 'refused', requestId: 'r2' })
   await send('c')
   await expect.poll(() => texts('.chat-error-text, #chat-send')).toEqual(['own', 'refused', 'Send'])
+})
+
+test("a prompt that is refused during another window's reply can be sent after it, or after Stop", async () => {
+  const refused = { ok: false, error: 'busy', requestId: 'r2' } as const
+  await stream({ type: 'token', text: 'theirs' }, { isOtherWindow: true })
+  await host.answer('chat.send', refused)
+  await send('a')
+  await expect.poll(() => texts('.chat-error-text, #chat-send')).toEqual(['busy', 'Stop'])
+  await page.click('#chat-send')
+  expect(await texts('#chat-send')).toEqual(['Send'])
+  await send('b')
+  await expect.poll(() => texts('.chat-error-text, #chat-send')).toEqual(['busy', 'busy', 'Stop'])
+  await stream({ type: 'done', finishReason: 'stop' }, { isOtherWindow: true })
+  expect(await texts('#chat-send')).toEqual(['Send'])
+  expect(await host.called('chat.cancel')).toEqual([])
+})
+
+test('a conversation that is deleted disappears from the panel', async () => {
+  await send('a')
+  await stream({ type: 'token', text: 'b' })
+  await host.push('chat.onStream', { type: 'deleted' })
+  await stream({ type: 'error', message: 'the request was cancelled' })
+  expect(await texts('.chat-bubble, #chat-send')).toEqual(['Send'])
+  await send('c')
+  expect((await host.called('chat.send')).at(-1)).toEqual([[{ role: 'user', content: 'c' }]])
+  await done()
 })
 
 test('an approval is answered by keyboard, but never by typing elsewhere', async () => {

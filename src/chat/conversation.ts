@@ -1,4 +1,4 @@
-import type { ChatFailure, ChatMessage, ChatStreamEvent } from '../../host/chat/channels'
+import type { ChatFailure, ChatMessage, ChatReplyEvent } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { type ActivityLine, startActivity } from './activity-line'
 import { type AssistantBubble, createAssistantBubble, createErrorBubble, createUserBubble } from './bubbles'
@@ -16,32 +16,38 @@ interface ConversationOptions {
   isConfigured(): boolean
   setStatus(text: string): void
   onStreamingChanged(streaming: boolean): void
-  /** Called when the followed request ends, while its trace still accepts notices. */
+  /** Called when a request ends, in any window. A trace still accepts notices. */
   onRequestEnding(): void
   /** Called when the host refused a turn before it began. */
   onRefused(): void
   focusComposer(): void
 }
 
-/** The messages of one chat and the turn in flight. Every window receives the events of every request. */
+interface Turn {
+  cancelRequested: boolean
+  /** Whether it was refused because another window's request is running. Send shows Stop until that ends. */
+  isWaiting: boolean
+}
+
+/** The messages of this window's chat and the turn in flight. */
 export function createConversation({ list, setStatus, ...options }: ConversationOptions) {
   let messages: ChatMessage[] = []
   let prompts: SentPrompt[] = []
   /** Set while Send shows Stop. It outlives `reply` when the chat is replaced during a turn. */
-  let turn: { cancelRequested: boolean } | undefined
+  let turn: Turn | undefined
   let reply: { bubble: AssistantBubble; activity: ActivityLine } | undefined
-  let currentRequestId: string | null = null
+  /** Whether another window's request is running. The host then refuses those of this window. */
+  let isOtherRunning = false
 
   return {
     prompts: () => prompts,
     sendTurn,
     handleStreamEvent,
     showErrorBubble,
-    followRequest(requestId: string | null) {
-      currentRequestId = requestId ?? currentRequestId
-    },
+    followOtherWindow,
     stop() {
       if (!turn) return
+      if (turn.isWaiting) return endTurn()
       turn.cancelRequested = true
       setStatus('cancelling…')
       void bridge.chat.cancel()
@@ -51,10 +57,9 @@ export function createConversation({ list, setStatus, ...options }: Conversation
       if (reply) reply.activity.addNotice(text)
       else list.addNotice(text)
     },
-    /** Replaces the chat. A reply in flight is not cancelled, but the rest of it isn't shown. */
+    /** Replaces the chat. The host ends a reply in flight, and what still arrives of it isn't shown. */
     replace(saved: ChatMessage[]) {
       reply = undefined
-      currentRequestId = null
       messages = []
       prompts = []
       list.clear()
@@ -82,7 +87,7 @@ export function createConversation({ list, setStatus, ...options }: Conversation
   /** Without a prompt, the conversation is sent again unchanged. */
   async function sendTurn(prompt?: ChatComposerTurn) {
     if (!options.isConfigured() || turn) return
-    const thisTurn = { cancelRequested: false }
+    const thisTurn: Turn = { cancelRequested: false, isWaiting: false }
     turn = thisTurn
     options.onStreamingChanged(true)
     for (const retry of list.element.querySelectorAll<HTMLButtonElement>('.chat-error-retry'))
@@ -100,16 +105,13 @@ export function createConversation({ list, setStatus, ...options }: Conversation
     reply?.activity.element.remove()
     reply = undefined
     showErrorBubble({ message: result.error || 'send failed' })
-    const isOtherRequestRunning =
-      'requestId' in result && currentRequestId && currentRequestId !== result.requestId
-    if (isOtherRequestRunning) return
+    thisTurn.isWaiting = isOtherRunning
+    if (isOtherRunning) return
     endTurn()
     options.onRefused()
   }
 
-  function handleStreamEvent(event: ChatStreamEvent) {
-    if (currentRequestId !== null && event.requestId !== currentRequestId) return
-    currentRequestId = event.requestId
+  function handleStreamEvent(event: ChatReplyEvent) {
     if (event.type === 'token') {
       reply?.activity.markResponding()
       reply?.bubble.append(event.text)
@@ -117,7 +119,14 @@ export function createConversation({ list, setStatus, ...options }: Conversation
     else finishRequest(event)
   }
 
-  function finishRequest(event: Extract<ChatStreamEvent, { type: 'done' | 'error' }>) {
+  function followOtherWindow({ type }: ChatReplyEvent) {
+    isOtherRunning = type !== 'done' && type !== 'error'
+    if (isOtherRunning) return
+    options.onRequestEnding()
+    if (turn?.isWaiting) endTurn()
+  }
+
+  function finishRequest(event: Extract<ChatReplyEvent, { type: 'done' | 'error' }>) {
     const failed = event.type === 'error'
     options.onRequestEnding()
     if (reply) {
@@ -134,7 +143,6 @@ export function createConversation({ list, setStatus, ...options }: Conversation
 
   function endTurn() {
     turn = reply = undefined
-    currentRequestId = null
     options.onStreamingChanged(false)
   }
 
