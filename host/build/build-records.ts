@@ -157,7 +157,7 @@ export function createBuildRecords(folder: string): BuildRecords {
       sources.set(path, otherModels.has(path.slice(0, path.indexOf('/'))) ? OTHER_FOLDER : time)
     return {
       outputTime,
-      record: { root, outputTime, sources, needsFullCompile: true },
+      record: { ...(record ?? { root, outputTime }), sources, needsFullCompile: true },
       otherFolder: compiledFolder,
     }
   }
