@@ -152,16 +152,18 @@ describe('under a UDE profile', () => {
       profileKind: () => 'ude',
       ude:
         hooks &&
-        (() => ({ detectPac: async () => ({ ok: true }), run: async () => ({ ok: true }), ...hooks })),
+        (() => ({
+          prepare: async () => ({ ok: true }),
+          run: async () => ({ ok: true }),
+          end() {},
+          ...hooks,
+        })),
     })
 
   test.each<[Partial<UdeSyncHooks> | undefined, object]>([
     [undefined, refusal(UDE_SYNC_UNAVAILABLE)],
-    [
-      { detectPac: async () => ({ ok: false, detail: 'none' }) },
-      refusal('unavailable (pac-not-found): none'),
-    ],
-    [{ detectPac: () => Promise.reject(new Error('broken')) }, refusal('broken')],
+    [{ prepare: async () => ({ ok: false, detail: 'none' }) }, refusal('unavailable (pac-not-found): none')],
+    [{ prepare: () => Promise.reject(new Error('broken')) }, refusal('broken')],
     [{ run: async () => ({ ok: true, correlationIds: ['a'] }) }, { ok: true, correlationIds: ['a'] }],
     [
       { run: async () => ({ ok: false, correlationIds: ['a', 'b'] }) },

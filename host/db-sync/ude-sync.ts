@@ -4,12 +4,15 @@ import type { SyncRequest } from './sync-types'
 
 /** Runs a cloud-side sync through the Power Platform CLI. */
 export interface UdeSyncHooks {
-  detectPac(signal: AbortSignal): Promise<{ ok: boolean; reason?: string; detail?: string }>
+  /** Checks that `pac` can run a sync, and signs in. */
+  prepare(signal: AbortSignal): Promise<{ ok: boolean; reason?: string; detail?: string }>
   /** The signal ends only the local monitoring: the service detaches at once and ignores the result. */
   run(
     onOutput: (text: string) => void,
     signal: AbortSignal,
   ): Promise<{ ok: boolean; reason?: string; correlationIds?: string[] }>
+  /** Called once after `prepare`, however the sync ended. */
+  end(): void
 }
 
 export const UDE_SYNC_UNAVAILABLE =
@@ -27,7 +30,16 @@ export async function syncInCloud(
 ): Promise<SyncEnding> {
   if (scope.scope === 'project') return refused(PROJECT_SCOPE_UNAVAILABLE)
   if (!hooks) return refused(UDE_SYNC_UNAVAILABLE)
-  const pac = await hooks.detectPac(signal)
+  return runHooks(model, hooks, onOutput, signal).finally(hooks.end)
+}
+
+async function runHooks(
+  model: string,
+  hooks: UdeSyncHooks,
+  onOutput: (text: string) => void,
+  signal: AbortSignal,
+): Promise<SyncEnding> {
+  const pac = await hooks.prepare(signal)
   // A check that was cancelled proves nothing.
   if (!pac.ok && !signal.aborted) {
     const detail = pac.detail ?? UDE_SYNC_UNAVAILABLE

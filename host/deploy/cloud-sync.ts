@@ -3,15 +3,27 @@ import type { UdeSyncHooks } from '../db-sync/ude-sync'
 import { detectPac } from './pac-gate'
 import { makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
 
+const NO_UDE_PROFILE = { ok: false, reason: 'UDE sync requested without a UDE profile' }
+
 /** The cloud side of a database sync of the given environment. */
 export function createUdeSyncHooks(options: UdeToolStepOptions, profile: EnvironmentProfile): UdeSyncHooks {
   const tools = makeUdeToolSteps(options)
+  let releaseSignIn = () => {}
   return {
-    detectPac,
+    async prepare(signal) {
+      if (profile.kind !== 'ude') return NO_UDE_PROFILE
+      const pac = await detectPac(signal)
+      if (!pac.ok) return pac
+      const signIn = await tools.signIn(profile, signal)
+      if (!signIn.ok) return { ...signIn, reason: 'sign-in-failed' }
+      releaseSignIn = signIn.release
+      return signIn
+    },
     async run(_onOutput, signal) {
-      if (profile.kind !== 'ude') return { ok: false, reason: 'UDE sync requested without a UDE profile' }
+      if (profile.kind !== 'ude') return NO_UDE_PROFILE
       const { ok, detail, correlationIds } = await tools.dbSync(profile, signal)
       return { ok, reason: detail, correlationIds }
     },
+    end: () => releaseSignIn(),
   }
 }

@@ -11,6 +11,8 @@ import type { DeployOptions } from './channels'
 
 const SECRET = 'top~Secret.42'
 const DATAVERSE_URL = 'https://dev.crm.example'
+/** Another customer's sign-in is the active one. */
+const SIGN_INS = { profiles: ['https://other.crm.example', DATAVERSE_URL], active: 1 }
 const { root, env, xppc, powershell, whoami, iisreset, pac } = installToolchain()
 const dataFolder = tempFolder()
 const temp = tempFolder()
@@ -23,6 +25,9 @@ const deploy = (options?: DeployOptions) =>
   page.evaluate((options) => window.tarnForge.deploy.run('DemoFleet', options), options)
 const lastRun = () => page.evaluate(async () => (await window.tarnForge.deployLedger.list({})).runs[0])
 const steps = (...names: string[]) => names.map((name) => ({ name, ok: true }))
+
+const lastPacCall = () => pac.calls().at(-1)?.args.join(' ')
+const signInsOfDeploys = () => pac.records<{ signIn: string }>('deploy').map(({ signIn }) => signIn)
 
 /** Starts the work with a tool that hangs, and returns once it does. */
 async function startHanging<T>(tool: StandIn, options: object, work: () => Promise<T>) {
@@ -88,18 +93,16 @@ describe('OneBox', () => {
 describe('UDE', () => {
   beforeEach(() => activateUde())
 
-  test('a deploy reuses the sign-in, and records the package and the server operation', async () => {
-    pac.setOptions({ profiles: [DATAVERSE_URL] })
+  test("a deploy uses the environment's sign-in, and records the package and the server operation", async () => {
+    pac.setOptions(SIGN_INS)
     expect(await deploy({ dbSync: 'Module' })).toMatchObject({
       error: null,
       steps: steps('build', 'package', 'convert', 'auth', 'deploy'),
     })
-    const [signInCheck, submit] = pac
-      .calls()
-      .map(({ args }) => args.join(' '))
-      .slice(-2)
-    expect(signInCheck).toBe('auth list')
-    expect(submit).toContain(
+    expect(signInsOfDeploys()).toEqual([DATAVERSE_URL])
+    await expect.poll(lastPacCall).toBe('auth select --index 1')
+    const submit = pac.calls().find(({ args }) => args.includes('--package'))
+    expect(submit?.args.join(' ')).toContain(
       `TemplatePackage.dll --environment ${DATAVERSE_URL} --package-type erp --logConsole --db-sync Module --modules DemoFleet`,
     )
     expect(
@@ -125,8 +128,8 @@ describe('UDE', () => {
   })
 
   test('cancels detach a sync and a deploy, and each kills only its own pac', async () => {
-    const deploying = await startHanging(pac, { hang: 'deploy' }, deploy)
-    const syncing = await startHanging(pac, { hang: 'deploy' }, () =>
+    const deploying = await startHanging(pac, { ...SIGN_INS, hang: 'deploy' }, deploy)
+    const syncing = await startHanging(pac, { ...SIGN_INS, active: 2, hang: 'deploy' }, () =>
       page.evaluate(() => window.tarnForge.deploy.sync('DemoFleet')),
     )
     await cancelInTaskCenter('db sync')
@@ -141,15 +144,18 @@ describe('UDE', () => {
     })
     expect(await lastRun()).toMatchObject({ outcome: 'detached' })
     await expectProcessGone(...deploying.pids)
+    expect(signInsOfDeploys().slice(-2)).toEqual([DATAVERSE_URL, DATAVERSE_URL])
+    await expect.poll(lastPacCall).toBe('auth select --index 1')
   })
 
   test('a sync keeps its environment when another is selected during its checks', async () => {
+    pac.setOptions(SIGN_INS)
     const before = pac.calls().length
     const result = page.evaluate(() => window.tarnForge.deploy.sync('DemoFleet'))
     await expect.poll(() => pac.calls().length).toBeGreaterThan(before)
     await activateUde({ method: 'device-code' }, 'https://other.crm.example')
     expect(await result).toEqual({ stage: 'done', error: null })
-    expect(pac.calls().at(-1)?.args).toContain(DATAVERSE_URL)
+    expect(pac.records('deploy').at(-1)).toEqual({ environment: DATAVERSE_URL, signIn: DATAVERSE_URL })
   })
 
   test('the client secret reaches only pac, even when pac echoes it', async () => {

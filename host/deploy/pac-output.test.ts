@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createPacOutputParser, listsEnvironment, type PacOutputEvent } from './pac-output'
+import { createPacOutputParser, findSignIn, type PacOutputEvent, parseSignIns } from './pac-output'
 
 test('each complete line gives its new identifiers, then its kind', () => {
   const guid = '0a1b2c3d-0000-1111-2222-333344445555'
@@ -16,10 +16,12 @@ test('each complete line gives its new identifiers, then its kind', () => {
 })
 
 test.each([
-  ['[1] https://DEV.crm.example/', true],
-  ['[1] https://contoso-dev.crm.example/', false],
-  ['[1] https://a.dev.crm.example/\n[2] https://dev.crm.example/', true],
-  ['No profiles', false],
-])('%j has a profile for dev.crm.example: %s', (list, expected) => {
-  expect(listsEnvironment(list, 'https://Dev.crm.example:443/')).toBe(expected)
+  ['[1]   *   UNIVERSAL me@x Dev https://DEV.crm.example/\r\n', '1'],
+  ['[1] https://contoso-dev.crm.example/', undefined],
+  ['[1] * https://a.dev.crm.example/\n[2] https://dev.crm.example', '2'],
+  ['[1] https://dev.crm.example/\n[2] * https://dev.crm.example/\n[3] https://dev.crm.example/', '2'],
+  ['[1] * https://other.example/\n[2] https://dev.crm.example/\n[3] https://dev.crm.example/', '3'],
+  ['No profiles', undefined],
+])('in %j, the sign-in for dev.crm.example has the number %s', (list, expected) => {
+  expect(findSignIn(parseSignIns(list), 'https://Dev.crm.example:443/')?.index).toBe(expected)
 })

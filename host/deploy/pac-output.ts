@@ -50,8 +50,29 @@ function classifyPacLine(trimmedLine: string) {
   return PROGRESS.test(trimmedLine) ? 'progress' : undefined
 }
 
-/** Whether the output of `pac auth list` names the URL's host, and not just a longer one that ends with it. */
-export function listsEnvironment(authList: string, dataverseUrl: string): boolean {
-  const textsBeforeHost = authList.toLowerCase().split(new URL(dataverseUrl).host).slice(0, -1)
-  return textsBeforeHost.some((text) => !/[\p{L}\d.-]$/u.test(text))
+/** A row of `pac auth list`. */
+export interface PacSignIn {
+  /** The number by which `pac auth select` knows it. It changes when an earlier one is removed. */
+  index: string
+  isActive: boolean
+  /** The other columns, which differ between versions and have no separator that could be relied on. */
+  text: string
+}
+
+export function parseSignIns(authList: string): PacSignIn[] {
+  const rows = authList.matchAll(/^[^\S\n]*\[(\d+)\][^\S\n]*(\*?)(.*)$/gm)
+  return [...rows].map(([, index = '', mark, columns = '']) => ({
+    index,
+    isActive: mark === '*',
+    text: columns.trim().replaceAll(/\s+/g, ' '),
+  }))
+}
+
+/** Returns the environment's sign-in. Of several, it is the active one, else the newest. */
+export function findSignIn(signIns: readonly PacSignIn[], dataverseUrl: string): PacSignIn | undefined {
+  const { host } = new URL(dataverseUrl)
+  const own = signIns.filter(({ text }) =>
+    text.split(' ').some((word) => URL.canParse(word) && new URL(word).host === host),
+  )
+  return own.find(({ isActive }) => isActive) ?? own.at(-1)
 }

@@ -23,6 +23,7 @@ import {
 } from './deploy-requests'
 import { createDeployPipeline } from './onebox-pipeline'
 import { createOperationLog } from './operation-log'
+import { createPacSignIns } from './pac-sign-ins'
 import { idleState } from './pipeline'
 import { createUdeDeployPipeline } from './ude-pipeline'
 
@@ -37,7 +38,7 @@ interface Dependencies {
 }
 
 export function startDeployService(
-  { router, settings, openContext, status, log, operations }: HostContext,
+  { router, settings, openContext, status, log, operations, shell }: HostContext,
   { getAotRoot, findToolchain, records, missingChanges, buildRun, cancelBuild, ledger }: Dependencies,
 ): void {
   const activeProfile = () => openContext.current().environment
@@ -49,7 +50,8 @@ export function startDeployService(
     (line) => status.logLine('aos', line),
   )
   const operationLog = createOperationLog(status)
-  const toolOutput = { onOutput: output.tool, onEvent: operationLog.toolEvent }
+  const signIns = createPacSignIns(shell, output.loggedLine)
+  const pacContext = { onOutput: output.tool, onEvent: operationLog.toolEvent, signIns }
 
   const sync = createSyncService({
     log,
@@ -61,7 +63,7 @@ export function startDeployService(
     isElevated,
     hasD365Tools,
     onOutput: output.tool,
-    ude: () => createUdeSyncHooks(toolOutput, activeProfile()),
+    ude: () => createUdeSyncHooks(pacContext, activeProfile()),
   })
   const context: DeployContext = {
     log,
@@ -97,7 +99,7 @@ export function startDeployService(
     sync,
     envUrl: oneboxEnvUrl,
   })
-  const ude = createUdeDeployPipeline({ ...context, ...toolOutput, findToolchain, records })
+  const ude = createUdeDeployPipeline({ ...context, ...pacContext, findToolchain, records })
 
   router.handle('deploy:state', () => (isUdeProfile() ? ude : onebox).getState())
   router.handle('deploy:run', async (_from, module, options) => {

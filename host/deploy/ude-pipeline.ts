@@ -32,6 +32,7 @@ export function createUdeDeployPipeline(
     let zipPath = ''
     let packagePath = ''
     let packageHash: Promise<string | null> | null = null
+    let releaseSignIn = () => {}
 
     async function createPackage(signal: AbortSignal) {
       if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
@@ -56,6 +57,12 @@ export function createUdeDeployPipeline(
       return result
     }
 
+    async function signIn(signal: AbortSignal) {
+      const result = await tools.signIn(profile, signal)
+      if (result.ok) releaseSignIn = result.release
+      return result
+    }
+
     return executor.run({
       module,
       target: profile.name,
@@ -65,7 +72,7 @@ export function createUdeDeployPipeline(
         { name: 'build', run: (signal) => deps.build(module, signal) },
         { name: 'package', run: createPackage },
         { name: 'convert', run: convert },
-        { name: 'auth', run: (signal) => tools.signIn(profile, signal) },
+        { name: 'auth', run: signIn },
         {
           name: 'deploy',
           kind: 'remote-async',
@@ -74,6 +81,7 @@ export function createUdeDeployPipeline(
         },
       ],
       async onTerminal(info) {
+        releaseSignIn()
         deps.recordOutcome({
           ...info,
           pipelineType: 'ude',

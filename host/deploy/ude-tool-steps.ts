@@ -5,19 +5,15 @@ import { CLIENT_SECRET_VARIABLE } from '@tarn-forge/process-runner'
 import { findPac } from './find-pac'
 import { buildPacAuthArgs, buildPacDeployArgs, buildPacSyncArgs, type PacDeployRequest } from './pac-args'
 import { PAC_NOT_FOUND } from './pac-gate'
-import {
-  createPacOutputParser,
-  firstErrorLine,
-  listsEnvironment,
-  type PacOutputEvent,
-  parseCorrelationIds,
-} from './pac-output'
+import { createPacOutputParser, firstErrorLine, type PacOutputEvent, parseCorrelationIds } from './pac-output'
+import type { PacSignIns, SignInResult } from './pac-sign-ins'
 import type { LinkOperation, PipelineStageResult } from './pipeline'
-import { runQuiet, runTool } from './tool-runner'
+import { runTool } from './tool-runner'
 
 export interface UdeToolStepOptions {
   onOutput(text: string): void
   onEvent(event: PacOutputEvent): void
+  signIns: PacSignIns
 }
 
 interface ToolOptions {
@@ -31,7 +27,7 @@ type ConvertResult = { ok: true; packagePath: string } | { ok: false; detail?: s
 const SECRET_MISSING = `service-principal auth requires ${CLIENT_SECRET_VARIABLE} in the environment — secrets are read at invocation time only and never stored in settings`
 
 /** The calls of `pac` and `ModelUtil.exe`. Each kills its tool when the signal is aborted. */
-export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
+export function makeUdeToolSteps({ onOutput, onEvent, signIns }: UdeToolStepOptions) {
   return {
     convert,
     signIn,
@@ -58,12 +54,20 @@ export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
 
   /** Returns why signing in is going to fail, or null, so that nothing is built in vain. */
   async function checkSecret(profile: UdeProfile, signal: AbortSignal): Promise<string | null> {
-    return needsSecret(profile) && !(await hasValidAuth(profile, signal)) ? SECRET_MISSING : null
+    return needsSecret(profile) && !(await signIns.has(profile.dataverseUrl, signal)) ? SECRET_MISSING : null
   }
 
-  /** Creates an authentication profile, unless `pac` already has one for the environment. */
-  async function signIn(profile: UdeProfile, signal: AbortSignal): Promise<PipelineStageResult> {
-    if (await hasValidAuth(profile, signal)) return { ok: true }
+  /** Makes `pac` use the environment's own sign-in until it is released. Call it before any command for the environment. */
+  function signIn(profile: UdeProfile, signal: AbortSignal): Promise<SignInResult> {
+    return signIns.use({
+      dataverseUrl: profile.dataverseUrl,
+      signal,
+      create: () => createSignIn(profile, signal),
+      onWait: (reason) => onOutput(`${reason}\n`),
+    })
+  }
+
+  async function createSignIn(profile: UdeProfile, signal: AbortSignal): Promise<PipelineStageResult> {
     const secret = process.env[CLIENT_SECRET_VARIABLE] ?? ''
     if (needsSecret(profile)) return { ok: false, detail: SECRET_MISSING }
     const { ok, detail } = await runPac(buildPacAuthArgs(profile, secret), signal, { secret })
@@ -104,11 +108,4 @@ export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
 
 function needsSecret({ authProfile }: UdeProfile): boolean {
   return authProfile.method === 'service-principal' && !process.env[CLIENT_SECRET_VARIABLE]
-}
-
-async function hasValidAuth({ dataverseUrl }: UdeProfile, signal: AbortSignal): Promise<boolean> {
-  const pac = findPac()
-  if (!pac) return false
-  const { code, out } = await runQuiet(pac, ['auth', 'list'], signal)
-  return code === 0 && listsEnvironment(out, dataverseUrl)
 }

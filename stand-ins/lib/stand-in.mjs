@@ -1,6 +1,6 @@
 // Shared by all stand-in tools. The launcher that launcher.mjs writes sets STAND_IN_PATH to its own path.
 import { spawn } from 'node:child_process'
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 
 const installedPath = process.env.STAND_IN_PATH
 
@@ -10,6 +10,14 @@ export function beginCall() {
   record('call', { args, cwd: process.cwd(), pid: process.pid })
   const options = installedPath ? JSON.parse(readFileSync(`${installedPath}.options.json`, 'utf8')) : {}
   return { args, options }
+}
+
+/** Replaces the options for the following calls. A call that reads them meanwhile gets the old ones. */
+export function saveOptions(options) {
+  if (!installedPath) return
+  const temporaryPath = `${installedPath}.options.${process.pid}.tmp`
+  writeFileSync(temporaryPath, JSON.stringify(options))
+  renameSync(temporaryPath, `${installedPath}.options.json`)
 }
 
 /** Appends an entry to the stand-in's log, where tests read it by its kind. */
