@@ -145,6 +145,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   const records = createBuildRecords(join(shell.localDataFolder, 'build-records'))
   const build = startBuildService(host, {
     aot,
+    getAotRoot,
     findToolchain,
     findOnAllDrives,
     records,

@@ -4,7 +4,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { shareNextRun } from '@tarn-forge/common/task-queue'
 import type { HostContext } from '../host-context'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
-import type { IndexStats, IndexWorkerEvent, IndexWorkerMethods } from './index-protocol'
+import type { ClosedIndex, IndexStats, IndexWorkerEvent, IndexWorkerMethods } from './index-protocol'
 import { type MetadataRoot, SUPERSEDED } from './root-switch'
 import { indexDbPath } from './roots'
 
@@ -34,7 +34,10 @@ export interface AotService {
   reindexAot(): Promise<IndexWorkerMethods['reindex']['result']>
   /** Like `reindexAot`, but only for these packages. */
   reindexPackages(packages: string[]): Promise<void>
-  /** Sends a request to the worker. Rejects with "index not ready" until the index is usable. */
+  /**
+   * Sends a request to the worker. Rejects with "index not ready" until the index is usable. Work that began in another
+   * metadata root gets the response from that root's stored index.
+   */
   aotIndexRequest<M extends keyof IndexWorkerMethods>(
     method: M,
     args?: IndexWorkerMethods[M]['args'],
@@ -250,6 +253,14 @@ export function createAotService({
     }
   }
 
+  /** Returns the index that the present work needs if it began in a root that is no longer open. */
+  function findClosedIndex(): ClosedIndex | undefined {
+    const { current, follow } = openContext
+    const { root, configId } = current().metadata
+    if (root === follow(current).metadata.root) return undefined
+    return { root, dbPath: indexDbPath(shell.localDataFolder, { root, configId }) }
+  }
+
   const service: AotService = {
     async setAotRoot(newTarget) {
       worker.abandon('index', SUPERSEDED)
@@ -287,7 +298,7 @@ export function createAotService({
       return stats
     },
     getAotRoot: () => target.root,
-    isReady: () => ready,
+    isReady: () => findClosedIndex() !== undefined || ready,
     failure: () => failure,
     async tryAgain() {
       const stats = await service.setAotRoot({ ...target })
@@ -296,6 +307,8 @@ export function createAotService({
     },
     currentIndexDbPath: dbPath,
     async reindexFiles(relPaths) {
+      // That index is brought up to date when its root is opened again.
+      if (findClosedIndex()) return { indexed: 0, total: 0 }
       const result = await worker.request('indexFiles', { paths: relPaths })
       filesChanged()
       return result
@@ -310,12 +323,9 @@ export function createAotService({
       if (ready) return rescanChanged()
     },
     async aotIndexRequest(method, args) {
-      if (!ready) throw new Error('index not ready')
-      // The work that asks began in another metadata folder, whose elements this index doesn't have.
-      const { current, follow } = openContext
-      if (current().metadata.root !== follow(current).metadata.root)
-        throw new Error('another metadata folder was opened meanwhile')
-      return worker.request(method, args)
+      const closedIndex = findClosedIndex()
+      if (!closedIndex && !ready) throw new Error('index not ready')
+      return worker.request(method, closedIndex ? { ...args, closedIndex } : args)
     },
     whenBackgroundIdle() {
       return backgroundActive ? new Promise((resolve) => idleWaiters.push(resolve)) : Promise.resolve()

@@ -90,6 +90,12 @@ export interface IndexRunRequest {
   stopAfterTier?: number
 }
 
+/** The stored index of a root that is no longer open. A request with this field as `closedIndex` reads it. */
+export interface ClosedIndex {
+  root: string
+  dbPath: string
+}
+
 /** The arguments and the result of each request to the worker. */
 export interface IndexWorkerMethods {
   index: { args: IndexRunRequest; result: IndexStats }

@@ -26,6 +26,7 @@ import {
   lookupElements,
   openEmptyIndex,
   openIndex,
+  openIndexForReading,
   readFingerprint,
   reindexChangedAsync,
   type StartSourceThread,
@@ -40,6 +41,7 @@ import {
 import type { WorkerRequest } from '../workers/worker-messages'
 import { watchFreeSpace } from './free-space'
 import type {
+  ClosedIndex,
   IndexCounts,
   IndexRunRequest,
   IndexStats,
@@ -78,6 +80,33 @@ type Handlers = {
   [M in Exclude<keyof IndexWorkerMethods, 'index'>]: (
     args: IndexWorkerMethods[M]['args'],
   ) => Result<M> | Promise<Result<M>>
+}
+
+type Query<M extends keyof IndexWorkerMethods> = (
+  /** Null while there is no usable one. */
+  index: IndexHandle | null,
+  args: IndexWorkerMethods[M]['args'],
+) => Result<M>
+
+/** What work that began in one root may still ask after another was opened. */
+const LASTING_QUERIES: {
+  [M in 'elements' | 'lookup' | 'findElements' | 'memberUses' | 'modelGraph']: Query<M>
+} = {
+  elements: (index, filter) => ({
+    ready: index !== null,
+    elements: index ? listElements(index, filter) : [],
+  }),
+  lookup: (index, { queries = [] }) => ({ elements: index ? lookupElements(index, queries) : [] }),
+  findElements: (index, { name }) => (index ? findElements(index, name) : []),
+  memberUses(index, { kind, owner, name }) {
+    const find = kind === 'field' ? findFieldUses : findDataSourceUses
+    return index ? find(index, owner, name) : []
+  },
+  modelGraph: (index) => ({
+    ready: index !== null,
+    models: index ? listModels(index) : [],
+    references: index ? listModelReferences(index) : [],
+  }),
 }
 
 /** One indexing run for a root. A newer run makes it stale; it then stops silently after its current batch. */
@@ -122,16 +151,12 @@ export function createIndexRequests({
       models: whenReady(listModels),
       ...(stopped && { error: stopped.reason }),
     }),
-    elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
-    lookup: ({ queries = [] }) => ({ elements: whenReady((index) => lookupElements(index, queries)) }),
+    elements: (filter) => LASTING_QUERIES.elements(readyIndex(), filter),
+    lookup: (args) => LASTING_QUERIES.lookup(readyIndex(), args),
     suggestNames: (query) => ({ names: whenReady((index) => suggestNames(index, query)) }),
-    findElements: ({ name }) => findElements(requireIndex(), name),
+    findElements: (args) => LASTING_QUERIES.findElements(requireIndex(), args),
     findMethods: ({ name, limit }) => findMethods(requireIndex(), name, limit),
-    modelGraph: () => ({
-      ready,
-      models: whenReady(listModels),
-      references: whenReady(listModelReferences),
-    }),
+    modelGraph: (args) => LASTING_QUERIES.modelGraph(readyIndex(), args),
     reindex: ({ packages }) => {
       resume()
       const { index, root, isStale } = startRun(requireIndex(), false)
@@ -152,10 +177,7 @@ export function createIndexRequests({
     searchSources: ({ search = '', ...options }) => {
       return { hits: searchSources(requireIndex(), search, options), partial: isPartial() }
     },
-    memberUses: ({ kind, owner, name }) => {
-      const find = kind === 'field' ? findFieldUses : findDataSourceUses
-      return find(requireIndex(), owner, name)
-    },
+    memberUses: (args) => LASTING_QUERIES.memberUses(requireIndex(), args),
     searchQuery: ({ search = '', limit }) => {
       const index = requireIndex()
       try {
@@ -205,7 +227,8 @@ export function createIndexRequests({
   }
 
   return {
-    async receive({ id, method, ...args }: WorkerRequest) {
+    async receive({ id, method, closedIndex, ...args }: WorkerRequest) {
+      if (closedIndex) return queryClosed(closedIndex as ClosedIndex, id, method, args)
       try {
         if (method === 'index') return startIndexing(id, args as unknown as IndexRunRequest)
         if (!Object.hasOwn(handlers, method)) throw new Error(`unknown method ${method}`)
@@ -223,6 +246,23 @@ export function createIndexRequests({
         post({ id, error: handleError(error) })
       }
     },
+  }
+
+  /** Replies from the stored index of a root that is no longer open. */
+  function queryClosed({ root, dbPath }: ClosedIndex, id: number, method: string, args: object) {
+    let stored: IndexHandle | undefined
+    try {
+      if (!Object.hasOwn(LASTING_QUERIES, method)) throw new Error(`${method} needs the open index`)
+      const query = LASTING_QUERIES[method as keyof typeof LASTING_QUERIES] as Query<keyof IndexWorkerMethods>
+      stored = openIndexForReading(dbPath)
+      if (readFingerprint(stored).root !== resolve(root))
+        throw new Error(`the index of ${root} is incomplete`)
+      post({ id, result: query(stored, args as never) })
+    } catch (error) {
+      post({ id, error: messageOf(error) })
+    } finally {
+      stored?.close()
+    }
   }
 
   function startIndexing(id: number, request: IndexRunRequest) {
@@ -435,8 +475,13 @@ export function createIndexRequests({
     return index
   }
 
+  function readyIndex(): IndexHandle | null {
+    return ready ? index : null
+  }
+
   function whenReady<T>(read: (index: IndexHandle) => T[]): T[] {
-    return ready && index ? read(index) : []
+    const source = readyIndex()
+    return source ? read(source) : []
   }
 }
 

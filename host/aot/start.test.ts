@@ -192,6 +192,22 @@ test('the second of two quick root switches wins', async () => {
   expect(roots()).toEqual([a, b])
 })
 
+test('work that began in another root goes on with the index of that root', async () => {
+  const { aot, openContext, sentMethods } = startAot()
+  async function open(root: string) {
+    openContext.replace({ metadata: { ...at(root), source: 'profile', unavailableReason: null } })
+    await aot.setAotRoot(at(root))
+  }
+  const find = async () => (await aot.aotIndexRequest('elements')).elements.map(({ name }) => name)
+  await open(tempFolder(element('AxTable', 'A')))
+  const found = await openContext.keep(async () => {
+    await open(tempFolder(element('AxTable', 'B')))
+    await aot.reindexFiles(['Fleet/Fleet/AxTable/B.xml'])
+    return find()
+  })
+  expect([found, await find(), sentMethods('indexFiles')]).toEqual([['A'], ['B'], 0])
+})
+
 test('a crashed worker is restarted once, not in a loop', async () => {
   const { aot, request, log, crash, status } = startAot()
   await aot.setAotRoot(at(tempFolder(element('AxTable', 'Car'))))

@@ -20,7 +20,8 @@ import { locateInFiles } from './source-locations'
 import { normalizeBuildStartPayload } from './start-payload'
 
 interface Dependencies extends Pick<MissingChangesDeps, 'unsavedDocuments'> {
-  aot: Pick<AotService, 'isReady' | 'aotIndexRequest' | 'getAotRoot'>
+  aot: Pick<AotService, 'isReady' | 'aotIndexRequest'>
+  getAotRoot(): string
   findToolchain: FindToolchain
   findOnAllDrives(): Promise<ToolchainInfo>
   records: BuildRecords
@@ -32,6 +33,7 @@ export function startBuildService(
   { router, openContext, status, log, operations, rootSwitch, runTextTask }: HostContext,
   {
     aot,
+    getAotRoot,
     findToolchain,
     findOnAllDrives,
     records,
@@ -58,7 +60,7 @@ export function startBuildService(
   }
 
   const missingChanges = createMissingChanges({
-    getAotRoot: aot.getAotRoot,
+    getAotRoot,
     findToolchain,
     records,
     withReferenced,
@@ -87,7 +89,7 @@ export function startBuildService(
     detectToolchain: findToolchain,
     saveDirtyDocuments: startSaveBeforeBuild(router, workbenchWindows, logLine),
     locate: (findings) =>
-      locateInFiles(findings, aot.getAotRoot(), aot, runTextTask).catch((error: unknown) => {
+      locateInFiles(findings, getAotRoot(), aot, runTextTask).catch((error: unknown) => {
         reportUnexpected(error)
         return findings
       }),
