@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, 
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
-import { textSetting } from '../settings/envelope'
 import { testHost } from '../testing/test-host'
 import type { FolderChange } from './channels'
 import { startExplorerService } from './start'
@@ -16,7 +15,7 @@ function setUp(files: Record<string, string>) {
   const reindexFiles = vi.fn(async () => {})
   const reindexAot = vi.fn(async () => {})
   startExplorerService(host, {
-    getCurrentWorkspace: () => ({ root: textSetting(host.settings.load(), 'workspaceRoot') }),
+    getCurrentWorkspace: () => host.openContext.current().workspace,
     getAotRoot: () => join(root, 'AOT'),
     reindexFiles,
     reindexAot,
@@ -50,6 +49,18 @@ test('folders come first, then files by name; hidden ones stay hidden', async ()
     'file é.txt',
     'file f.txt',
   ])
+})
+
+test('a deletion that outlasts the open folder removes nothing from the views of the next one', async () => {
+  const { root, request, pushes, openContext, moveToRecycleBin } = setUp({ 'docs/a': '' })
+  const next = tempFolder({ 'docs/a': '' })
+  moveToRecycleBin.mockImplementationOnce(async (path) => {
+    openContext.replace({ workspace: { root: next, name: 'next' } })
+    rmSync(path)
+  })
+  await request('fsops:remove', 'docs/a')
+  expect([root, next].map((folder) => existsSync(join(folder, 'docs/a')))).toEqual([false, true])
+  expect(pushes).toEqual([['fsops:changed', { parent: '' }]])
 })
 
 test('every change is broadcast, and re-indexed if it is under the metadata root', async () => {
@@ -136,17 +147,14 @@ test('without a recycle bin nothing is removed', async () => {
 })
 
 test('each operation uses the current workspace folder', async () => {
-  const { root, request, settings, reveal } = setUp({ 'a/x': '' })
+  const { root, request, openContext, reveal } = setUp({ 'a/x': '' })
   mkdirSync(join(root, 'other'))
   writeFileSync(join(root, 'other', 'x'), '')
-  const open = (folder: string | undefined) =>
-    settings.update((all) => {
-      all.workspaceRoot = folder
-    })
+  const open = (folder: string | null) => openContext.replace({ workspace: { root: folder, name: folder } })
   open(join(root, 'other'))
   await request('fsops:remove', 'x')
   expect(readdirSync(join(root, 'other'))).toEqual([])
-  open(undefined)
+  open(null)
   await request('fsops:reveal', '')
   expect(reveal).toHaveBeenCalledWith(join(root, 'AOT'))
 })

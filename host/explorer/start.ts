@@ -18,17 +18,25 @@ interface Dependencies {
 
 /** Serves the explorer views: files of the workspace folder, or of the metadata root while none is open. */
 export function startExplorerService(
-  { shell, router, status, changeFiles }: Pick<HostContext, 'shell' | 'router' | 'status' | 'changeFiles'>,
+  {
+    shell,
+    router,
+    openContext,
+    status,
+    changeFiles,
+  }: Pick<HostContext, 'shell' | 'router' | 'openContext' | 'status' | 'changeFiles'>,
   { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot, onFilesChanged }: Dependencies,
 ): { reportFileChanges: ReportFileChanges } {
   const browseRoot = () => getCurrentWorkspace().root ?? getAotRoot()
   const notifyWindows = createFileChangeReporter(browseRoot, (change) =>
     router.broadcast('fsops:changed', change),
   )
-  const reportFileChanges: ReportFileChanges = (changes) => {
-    notifyWindows(changes)
-    onFilesChanged(changes)
-  }
+  // The windows may show another folder by now than the work that has changed the files.
+  const reportFileChanges: ReportFileChanges = (changes) =>
+    openContext.follow(() => {
+      notifyWindows(changes)
+      onFilesChanged(changes)
+    })
   const ops = createFsOps({
     browseRoot,
     aotRoot: getAotRoot,

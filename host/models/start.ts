@@ -51,7 +51,7 @@ export function startModelsService(
     log: (line) => status.logLine('aot', line),
   })
   handleQueries(host, service, getAotRoot)
-  handleChanges(host, service)
+  handleChanges(host, service, getAotRoot)
 }
 
 function handleQueries({ router, status }: Host, { list }: ModelService, getAotRoot: () => string) {
@@ -112,7 +112,11 @@ function handleQueries({ router, status }: Host, { list }: ModelService, getAotR
   )
 }
 
-function handleChanges({ router, settings }: Host, service: ModelService) {
+function handleChanges(
+  { router, settings, openContext }: Host,
+  service: ModelService,
+  getAotRoot: () => string,
+) {
   router.handle('models:create', (_from, request) =>
     toResult(() => service.create(textFieldsAndList(request, 'references')), {}),
   )
@@ -145,6 +149,8 @@ function handleChanges({ router, settings }: Host, service: ModelService) {
 
   /** New extensions must not go into the folder of a deleted model. */
   function isActiveModel(name: string) {
+    // The setting names a model of the open root.
+    if (openContext.follow(getAotRoot) !== getAotRoot()) return false
     return sameName(textSetting(settings.load(), 'activeModel') ?? '', name)
   }
 }

@@ -85,7 +85,7 @@ export function createProjectAt(
 /** Returns a refusal if the project exists now but can't be activated, as with a full data folder. */
 function activateNew(deps: ProjectServiceDeps, root: string, path: string): Refusal | undefined {
   try {
-    deps.setActiveProjectSetting(relativeProjectPath(root, path))
+    deps.setActiveProjectSetting(root, relativeProjectPath(root, path))
   } catch (error) {
     const reason = `the settings can't be saved (${messageOf(error)})`
     return refuse(`the project was created on disk (${path}) but could not be opened, because ${reason}`)

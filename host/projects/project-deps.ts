@@ -17,7 +17,8 @@ export interface ProjectServiceDeps {
   aotRoot(): string
   /** Relative to the workspace folder, with "/". */
   getActiveProjectSetting(): string | null
-  setActiveProjectSetting(relPath: string | null): void
+  /** Does nothing if another workspace folder has been opened meanwhile. */
+  setActiveProjectSetting(workspace: string | null, relPath: string | null): void
   /** Never rejects: an unusable index gives an empty graph that is not ready. */
   modelGraph(): Promise<ModelGraph>
   /** Returns the match of each query, in one request. Never rejects: an unusable index matches nothing. */

@@ -20,12 +20,12 @@ const DECLINED: Declined = { ok: false, reason: 'canceled', canceled: true }
 /** Null or "" closes the active project. */
 export function setActive(deps: ProjectServiceDeps, relPath: string | null): Promise<IpcResult> {
   return refuseOnError(() => {
+    const root = deps.workspaceRoot()
     if (!relPath) {
-      deps.setActiveProjectSetting(null)
+      deps.setActiveProjectSetting(root, null)
       deps.changed('close')
       return { ok: true }
     }
-    const root = deps.workspaceRoot()
     if (root === null) return refuse(NO_WORKSPACE)
     const path = findProjectFile(root, relPath)
     if (!path) return refuse(`project file not found in the workspace: ${relPath}`)
@@ -75,16 +75,14 @@ export function deleteProject(deps: ProjectServiceDeps, requested: string): Prom
     if (!agreed || !(await removeProjectFile(deps, path))) return DECLINED
 
     deps.reportFileChanges({ removed: [path] })
-    // The workspace may have been switched while the confirmation was open.
-    if (deps.workspaceRoot() === root && sameName(deps.getActiveProjectSetting() ?? '', relPath))
-      deps.setActiveProjectSetting(null)
+    if (sameName(deps.getActiveProjectSetting() ?? '', relPath)) deps.setActiveProjectSetting(root, null)
     deps.changed('delete')
     return { ok: true }
   })
 }
 
 function activate(deps: ProjectServiceDeps, root: string, path: string) {
-  deps.setActiveProjectSetting(relativeProjectPath(root, path))
+  deps.setActiveProjectSetting(root, relativeProjectPath(root, path))
   deps.changed('activate')
 }
 

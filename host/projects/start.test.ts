@@ -98,6 +98,17 @@ test('overlapping requests for the state share a read that begins after them', a
   expect(aotIndexRequest.mock.calls.filter(([method]) => method === 'modelGraph')).toHaveLength(2)
 })
 
+test('a project that is created while another folder is being opened is not selected there', async () => {
+  const { call, root, settings, openFolder } = await setUp()
+  const created = call('create', { name: 'Late', model: 'Fleet' })
+  openFolder(tempFolder({ 'Late/Late.rnrproj': BARE_PROJECT }))
+  expect(await created).toEqual({ ok: true })
+  expect([existsSync(join(root, 'Late/Late.rnrproj')), settings.load().activeProject]).toEqual([
+    true,
+    PROJECT,
+  ])
+})
+
 test('without the index, models come from the descriptors, including linked packages', async () => {
   const { call, state, aotRoot } = await setUp({ indexed: false })
   const elsewhere = tempFolder(Object.fromEntries([descriptor('Linked')]))

@@ -52,10 +52,13 @@ export interface ProjectService {
 
 /** Serves the projects of the workspace folder. Every response is computed from the disk and the index. */
 export function startProjectService(
-  host: Pick<HostContext, 'shell' | 'router' | 'settings' | 'changeFiles' | 'selfTest' | 'runTextTask'>,
+  host: Pick<
+    HostContext,
+    'shell' | 'router' | 'settings' | 'openContext' | 'changeFiles' | 'selfTest' | 'runTextTask'
+  >,
   { getAotRoot, aotIndexRequest, getCurrentWorkspace, setWorkspaceFolder, reportFileChanges }: Dependencies,
 ): ProjectService {
-  const { shell, router, settings } = host
+  const { shell, router, settings, openContext } = host
   const workspaceRoot = () => getCurrentWorkspace().root
   const dialogs = createProjectDialogs(host, workspaceRoot)
   const changed = createEmitter<[]>()
@@ -66,11 +69,13 @@ export function startProjectService(
       const relPath = textSetting(settings.load(), 'activeProject')
       return relPath?.trim() ? relPath : null
     },
-    setActiveProjectSetting: (relPath) =>
+    setActiveProjectSetting(workspace, relPath) {
+      if (openContext.follow(workspaceRoot) !== workspace) return
       settings.update((all) => {
         if (relPath === null) delete all.activeProject
         else all.activeProject = relPath
-      }),
+      })
+    },
     // The index service reports its own failures; projects stay usable without it.
     modelGraph: () => aotIndexRequest('modelGraph').catch(() => ({ ready: false, models: [] })),
     lookupElements: (queries) =>
@@ -82,7 +87,7 @@ export function startProjectService(
     runTextTask: host.runTextTask,
     changed(kind) {
       router.broadcast('projects:changed', { kind })
-      changed.emit()
+      openContext.follow(changed.emit)
     },
     reportFileChanges,
     confirmDelete: dialogs.confirmDelete,

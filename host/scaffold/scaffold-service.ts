@@ -53,8 +53,6 @@ export async function scaffold(
     resolveExtensionPlacement({ requestedModel, requestedModule, targetName, targetTypes }, sources),
     describeTarget(request, root, sources, activeModel ?? requestedModule),
   ])
-  // The placement was checked against the index of the previous root.
-  if (getAotRoot() !== root) throw new Error('the metadata folder has changed meanwhile; no file was written')
   if (!placement.ok) {
     log(`scaffold rejected: ${placement.reason}`)
     const { reason, missingReference } = placement

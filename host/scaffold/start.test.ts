@@ -67,7 +67,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
   const host = testHost()
   const sources = {
     getActiveModelAnchor: async () => ({ activeModel, source: null }),
-    getAotRoot: vi.fn(() => root),
+    getAotRoot: () => root,
     aotIndexRequest: (isIndexed
       ? ask
       : () => Promise.reject(new Error('index not ready'))) as AotService['aotIndexRequest'],
@@ -249,10 +249,4 @@ test('only members that an extension can refer to are listed', async () => {
   ])
   expect(await list('eventHandler', 'Cust')).toContainEqual({ name: 'onInserting', declaredBy: '' })
   expect(await list('eventHandler', 'Cust', 'form')).toContainEqual({ name: 'onInitialized', declaredBy: '' })
-})
-
-test('a root switch during the check refuses the request', async () => {
-  const { root, generate, getAotRoot } = await startScaffold('Fleet')
-  getAotRoot.mockReturnValueOnce(root).mockReturnValue(tempFolder())
-  await expect(generate()).rejects.toThrow('the metadata folder has changed')
 })

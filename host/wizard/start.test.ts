@@ -57,9 +57,13 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
   })
   const host = testHost()
   const reindexFiles = vi.fn(() => new Promise<never>(() => {}))
-  let aotRoot = root
+  const switchRoot = (to: string) =>
+    host.openContext.replace({
+      metadata: { root: to, configId: null, source: 'profile', unavailableReason: null },
+    })
+  switchRoot(root)
   startWizardService(host, {
-    getAotRoot: () => aotRoot,
+    getAotRoot: () => host.openContext.current().metadata.root,
     getActiveModelAnchor: async () => ({ activeModel, source: null }),
     aotIndexRequest: isIndexed
       ? await indexInThread(root)
@@ -74,9 +78,7 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
     commit: (value: unknown) => host.request('wizard:commit', value) as Promise<WizardCommitResult>,
     read: (relPath: string) => readFileSync(join(root, relPath), 'utf8'),
     listing: () => readdirSync(root, { recursive: true }),
-    switchRoot(to: string) {
-      aotRoot = to
-    },
+    switchRoot,
   }
 }
 
@@ -141,12 +143,13 @@ test.each<[unknown, string]>([
   expect(listing()).toEqual(before)
 })
 
-test('a switch of the metadata folder just after the click lets nothing be written', async () => {
-  const { commit, switchRoot } = await startWizards()
+test('after the click, a switch to another metadata folder changes nothing', async () => {
+  const { commit, read, switchRoot } = await startWizards()
   const other = tempFolder(descriptor('Fleet', 'Contoso'))
   const committed = commit(request('security', {}))
   switchRoot(other)
-  expect(await committed).toMatchObject({ reason: expect.stringContaining('has changed meanwhile') })
+  expect(await committed).toMatchObject({ ok: true })
+  expect(read('Suite/Fleet/AxSecurityPrivilege/New.xml')).toContain('<Name>New</Name>')
   expect(readdirSync(other, { recursive: true })).not.toContain(join('Suite', 'Fleet'))
 })
 

@@ -38,11 +38,10 @@ export function startWizardService(
   router.handle('wizard:checkBasics', async (_from, basics) => (await core()).checkBasics(basics))
   router.handle('wizard:lookUp', async (_from, references) => (await core()).lookUp(references))
   router.handle('wizard:preview', async (_from, request) => (await core()).preview(request))
-  router.handle('wizard:commit', (_from, request) => {
-    const root = sources.getAotRoot()
-    return shell.finishBeforeQuit(
+  router.handle('wizard:commit', (_from, request) =>
+    shell.finishBeforeQuit(
       'writing the new elements',
-      core().then(({ commit }) => commit(request, root)),
-    )
-  })
+      core().then(({ commit }) => commit(request)),
+    ),
+  )
 }

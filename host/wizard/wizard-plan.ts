@@ -28,15 +28,9 @@ export interface WizardPlan {
   menuAttach?: WizardFile & { oldXml: string; xml: string }
 }
 
-/**
- * Decides everything that a commit would write, without writing. Throws a `Refusal` for a request it can't serve, or if
- * `root` is no longer the metadata root.
- */
-export async function planWizard(
-  value: unknown,
-  deps: PlanDeps,
-  root = deps.getAotRoot(),
-): Promise<WizardPlan> {
+/** Decides everything that a commit would write, without writing. Throws a `Refusal` for a request it can't serve. */
+export async function planWizard(value: unknown, deps: PlanDeps): Promise<WizardPlan> {
+  const root = deps.getAotRoot()
   const request = readRequest(value)
   const { wizardId, params } = request
   const builder = BUILDERS.find((entry) => entry.wizardId === wizardId)
@@ -83,9 +77,6 @@ export async function planWizard(
       )
   }
   if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(deps.runTextTask, root, params)
-
-  if (deps.getAotRoot() !== root)
-    throw new Refusal('the metadata folder has changed meanwhile; no file was written')
   return plan
 }
 

@@ -16,8 +16,7 @@ export interface WizardDeps extends PlanDeps {
 /** Preview and commit take a request of any shape, plan it from scratch, and never reject. */
 export interface WizardCore {
   preview(request: unknown): Promise<WizardPreviewResult>
-  /** `root` is the metadata root at the time of the user's click. */
-  commit(request: unknown, root?: string): Promise<WizardCommitResult>
+  commit(request: unknown): Promise<WizardCommitResult>
   checkBasics(basics: unknown): Promise<BasicsProblems>
   /** Rejects while the index isn't ready. */
   lookUp(references: unknown): Promise<(FoundName | null)[]>
@@ -33,8 +32,8 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
     return { ok: true, files: files.map(({ fullPath: _, ...file }) => file), existing }
   }
 
-  async function commit(request: unknown, root: string): Promise<WizardCommitResult> {
-    const { files, existing, menuAttach } = await planWizard(request, deps, root)
+  async function commit(request: unknown): Promise<WizardCommitResult> {
+    const { files, existing, menuAttach } = await planWizard(request, deps)
     if (existing.length > 0) {
       throw new Refusal(
         `refused: ${existing.length} target file(s) already exist (${existing.join(', ')}) — ` +
@@ -71,8 +70,7 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
     checkBasics: (basics) => checkBasics(basics, deps),
     lookUp: (references) => lookUpNames(references, deps),
     preview: (request) => preview(request).catch(toRefusal),
-    commit: (request, root = deps.getAotRoot()) =>
-      enqueueCommit(() => commit(request, root)).catch(toRefusal),
+    commit: (request) => enqueueCommit(() => commit(request)).catch(toRefusal),
   }
 }
 

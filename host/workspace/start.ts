@@ -51,7 +51,7 @@ export function startWorkspaceService({
 
   function change(operation: (all: SettingsEnvelope) => SettingsEnvelope): WorkspaceChange {
     try {
-      const before = openContext.current().workspace
+      const before = openContext.follow(getCurrentWorkspace)
       const changedSettings = operation(settings.load())
       settings.save(changedSettings)
       const workspace = getWorkspace(changedSettings)

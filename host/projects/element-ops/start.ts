@@ -1,9 +1,7 @@
-import { refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../../aot/aot-service'
 import type { HostContext } from '../../host-context'
 import { areUsedTogether } from '../../scaffold/taken-names'
-import type { ElementOpResult } from '../channels'
 import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
@@ -51,22 +49,14 @@ export function startElementOpsService(
     return ops
   }
 
-  /** The first load takes a moment, in which the user may switch to a folder with an element of the same name. */
-  async function changeElement(change: (ops: ElementOps) => Promise<ElementOpResult>) {
-    const root = deps.getAotRoot()
-    const loaded = await loadOps()
-    if (deps.getAotRoot() === root) return change(loaded)
-    return refuse('the metadata folder has changed meanwhile; nothing was changed')
-  }
-
   router.handle('projects:renameElement', (_from, request) => {
     const names = readRequest(request)
-    const renaming = changeElement(({ renameElement }) => renameElement(names))
+    const renaming = loadOps().then(({ renameElement }) => renameElement(names))
     return shell.finishBeforeQuit(`renaming ${names.name} to ${names.newName}`, renaming)
   })
   router.handle('projects:deleteElement', (_from, request) => {
     const names = readRequest(request)
-    const deletion = changeElement(({ deleteElement }) => deleteElement(names))
+    const deletion = loadOps().then(({ deleteElement }) => deleteElement(names))
     return shell.finishBeforeQuit(`deleting ${names.name}`, deletion)
   })
 }
