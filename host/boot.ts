@@ -225,10 +225,10 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   const ledger = startDeployLedgerService(host, {
     workspaceRoot: () => getCurrentWorkspace().root,
     metadataRoot: getAotRoot,
-    activeProject: () => projects.getActiveProjectFile()?.relPath,
   })
   startDeployService(host, {
     getAotRoot,
+    activeProject: () => projects.getActiveProjectFile()?.relPath ?? null,
     findToolchain,
     records,
     missingChanges: build.missingChanges,

@@ -52,7 +52,7 @@ function toolResult(fields: Partial<CompileResult> = {}): CompileResult {
 }
 
 function setUp(overrides: Partial<BuildServiceDeps> = {}) {
-  const { log, operations } = testHost()
+  const { log, operations, openContext } = testHost()
   const finished = vi.spyOn(operations, 'noteFinished')
   const chunks: string[] = []
   const pushed: BuildState[] = []
@@ -60,6 +60,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
   const deps = {
     log,
     operations,
+    openContext,
     detectToolchain: () => TOOLCHAIN,
     isUdeProfile: () => false,
     saveDirtyDocuments: async () => ({ saved: 0, unsaved: [] }),
@@ -356,7 +357,7 @@ test('the database is synchronized once, after the last package', async () => {
   expect(build.deps.runSync).toHaveBeenCalledOnce()
 })
 
-test('a restart repeats the last request', async () => {
+test('a restart repeats the last request, but not in another environment', async () => {
   const build = setUp()
   await build.restart()
   expect(build.compiles()).toEqual([])
@@ -368,6 +369,11 @@ test('a restart repeats the last request', async () => {
       ['A', ['-xref']],
     ]),
   )
+  build.deps.openContext.replace({
+    environment: { kind: 'local-onebox', name: 'Other', metadataRoot: '/other' },
+  })
+  await expect(build.restart()).rejects.toThrow('the environment is now Other')
+  expect(build.compiles()).toHaveLength(4)
 })
 
 test("a project's sync covers only its tables, and is skipped without any", async () => {

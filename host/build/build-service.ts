@@ -36,7 +36,10 @@ export interface BuildService {
    * once with `refused` set.
    */
   buildRun(request: BuildRequest): Promise<BuildState>
-  /** Repeats the last request, as `buildRun`. Does nothing before the first one. */
+  /**
+   * Repeats the last request, as `buildRun`. Does nothing before the first one. Rejects if another environment has been
+   * opened since, whose packages can have the same names.
+   */
   restart(): Promise<unknown>
   /** Does nothing when idle. */
   cancel(): void
@@ -44,7 +47,9 @@ export interface BuildService {
   toolOutput(text: string): void
 }
 
-export interface BuildServiceDeps extends StageRunners, Pick<HostContext, 'log' | 'operations'> {
+export interface BuildServiceDeps
+  extends StageRunners,
+    Pick<HostContext, 'log' | 'operations' | 'openContext'> {
   detectToolchain(): ToolchainInfo
   /** Selects the advice for a missing compiler. */
   isUdeProfile(): boolean
@@ -80,14 +85,14 @@ const NO_INDEX = 'metadata index unavailable — building in requested order (de
 
 /** Runs one build at a time: saves the editors, orders the packages and builds each, publishing its state. */
 export function createBuildService(deps: BuildServiceDeps): BuildService {
-  const { logLine } = deps
+  const { logLine, openContext } = deps
   const operation = createLongRunningOperation({
     channel: 'compile',
     kind: 'build',
     log: deps.log,
     registry: deps.operations,
   })
-  let lastRequest: BuildRequest | undefined
+  let last: { request: BuildRequest; context: number } | undefined
   const output = createBuildOutput((chunk) => notify(deps.onOutput, chunk), logLine)
   let state: BuildState = {
     building: false,
@@ -118,7 +123,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const begun = operation.begin(modules.join(', '), { label: `Build ${listNames(modules)}` })
     if (!begun.ok) return { ...snapshot(), unavailableReason: 'a build is already running', refused: true }
     const { handle } = begun
-    lastRequest = request
+    last = { request, context: openContext.current().number }
     const { outcome, summary } = await run({ ...request, modules }, handle.signal).catch(endWithInternalError)
     operation.finish(handle, outcome, summary)
     return snapshot()
@@ -344,8 +349,13 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
 
   return {
     getState: snapshot,
-    buildRun,
-    restart: async () => lastRequest && buildRun(lastRequest),
+    buildRun: (request) => openContext.keep(() => buildRun(request)),
+    async restart() {
+      if (!last) return undefined
+      const { request, context } = last
+      openContext.requireSame(context, 'environment')
+      return openContext.keep(() => buildRun(request))
+    },
     cancel() {
       if (!operation.busy) return
       const module = state.module ?? ''

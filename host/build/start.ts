@@ -84,6 +84,7 @@ export function startBuildService(
   const { toolOutput, ...service } = createBuildService({
     log,
     operations,
+    openContext,
     logLine,
     isUdeProfile,
     detectToolchain: findToolchain,

@@ -12,7 +12,6 @@ function setUp(files: Record<string, string> = {}, resolvers: Partial<LedgerReso
     userDataDir: root,
     workspaceRoot: () => root,
     metadataRoot: () => null,
-    activeProject: () => 'Projects\\Sales.rnrproj',
     ...resolvers,
   })
   return { ledger, folder: dirname(ledger.resolveLedgerPath()) }
@@ -20,7 +19,14 @@ function setUp(files: Record<string, string> = {}, resolvers: Partial<LedgerReso
 
 test('only a success moves the anchor, which can be filtered by project', () => {
   const { ledger, folder } = setUp()
-  ledger.recordDeploy({ ...key, outcome: 'succeeded', ts: 'first', packageHash: 'h1', opId: 'a' })
+  ledger.recordDeploy({
+    ...key,
+    outcome: 'succeeded',
+    ts: 'first',
+    packageHash: 'h1',
+    opId: 'a',
+    project: 'Projects\\Sales.rnrproj',
+  })
   ledger.recordDeploy({
     ...key,
     model: ' FLEET',

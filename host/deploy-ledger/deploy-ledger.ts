@@ -22,7 +22,6 @@ export interface LedgerResolvers {
   userDataDir: string
   workspaceRoot(): string | null | undefined
   metadataRoot(): string | null | undefined
-  activeProject(): string | null | undefined
 }
 
 /** The outcomes of past deploys. No operation throws: a ledger that can't be read has no history. */
@@ -54,14 +53,14 @@ export function initDeployLedger(resolvers: LedgerResolvers): DeployLedger {
 
   return {
     resolveLedgerPath,
-    recordDeploy({ project = tryResolve(resolvers.activeProject), ...outcome }) {
+    recordDeploy(outcome) {
       const path = resolveLedgerPath()
       const file = createStateFile(path)
       const { entries, isForeign } = loadLedger(file)
       // It may hold the history that a newer version of the application has written.
       if (isForeign) file.copyAside()
       const key = ledgerKeyString(outcome)
-      entries.set(key, withOutcome(entries.get(key), { ...outcome, project }))
+      entries.set(key, withOutcome(entries.get(key), outcome))
       try {
         file.writeSync({ version: DEPLOY_LEDGER_VERSION, entries: Object.fromEntries(entries) })
       } catch {

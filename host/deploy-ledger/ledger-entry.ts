@@ -28,7 +28,7 @@ export interface DeployHistoryRecord {
 export interface DeployOutcomeRecord extends DeployLedgerKey, Omit<DeployHistoryRecord, 'ts' | 'project'> {
   /** Defaults to now. */
   ts?: string
-  /** Defaults to the active project; null means none. */
+  /** The project that was active when the deploy began. */
   project?: string | null
 }
 

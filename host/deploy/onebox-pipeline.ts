@@ -1,12 +1,11 @@
 import type { SyncService } from '../db-sync/sync-service'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
-import { type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
+import type { DeployContext } from './deploy-context'
 import { createPipelineExecutor, type PipelineStageResult } from './pipeline'
 import { runTool } from './tool-runner'
 
 interface DeployPipelineDeps extends DeployContext {
   isElevated(signal: AbortSignal): Promise<boolean>
-  isUdeProfile(): boolean
   sync: SyncService
   /** The environment's key in the ledger. */
   envUrl(): string
@@ -20,13 +19,12 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
   const executor = createPipelineExecutor('deploy', deps)
 
   function run(module: string) {
-    const root = deps.getAotRoot()
     const envUrl = deps.envUrl()
     const configId = deps.configId()
+    const project = deps.activeProject()
     const builtSince = Date.now()
 
     async function sync(signal: AbortSignal): Promise<PipelineStageResult> {
-      if (deps.isUdeProfile() || deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
       const running = deps.sync.run({ model: module, scope: { scope: 'full' }, builtSince })
       const result = await cancelOnAbort(signal, deps.sync.cancel, running)
       return result.ok ? result : { ok: false, detail: result.reason }
@@ -50,6 +48,7 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
           pipelineType: 'onebox',
           envUrl,
           configId,
+          project,
           model: module,
           dbSyncMode: 'full',
           modules: [module],

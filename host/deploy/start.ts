@@ -29,6 +29,7 @@ import { createUdeDeployPipeline } from './ude-pipeline'
 
 interface Dependencies {
   getAotRoot(): string
+  activeProject(): string | null
   findToolchain: FindToolchain
   records: BuildRecords
   missingChanges: MissingChanges
@@ -39,7 +40,16 @@ interface Dependencies {
 
 export function startDeployService(
   { router, settings, openContext, status, log, operations, shell }: HostContext,
-  { getAotRoot, findToolchain, records, missingChanges, buildRun, cancelBuild, ledger }: Dependencies,
+  {
+    getAotRoot,
+    activeProject,
+    findToolchain,
+    records,
+    missingChanges,
+    buildRun,
+    cancelBuild,
+    ledger,
+  }: Dependencies,
 ): void {
   const activeProfile = () => openContext.current().environment
   const isUdeProfile = () => activeProfile().kind === 'ude'
@@ -68,8 +78,8 @@ export function startDeployService(
   const context: DeployContext = {
     log,
     operations,
-    getAotRoot,
     configId: activeConfigId,
+    activeProject,
     async build(module, signal) {
       const state = await cancelOnAbort(
         signal,
@@ -95,7 +105,6 @@ export function startDeployService(
   const onebox = createDeployPipeline({
     ...context,
     isElevated,
-    isUdeProfile,
     sync,
     envUrl: oneboxEnvUrl,
   })

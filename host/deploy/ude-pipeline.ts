@@ -6,7 +6,7 @@ import { hashFileSha256 } from '../deploy-ledger/hash-file'
 import { createRunFolder, removeRunFolder } from '../disk/run-folder'
 import type { FindToolchain } from '../environment/toolchain'
 import type { DbSyncMode } from './channels'
-import { type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
+import type { DeployContext } from './deploy-context'
 import { detectPac } from './pac-gate'
 import { createPipelineExecutor } from './pipeline'
 import { makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
@@ -23,8 +23,8 @@ export function createUdeDeployPipeline(
 
   function run(module: string, profile: UdeProfile, dbSync?: DbSyncMode) {
     const { dataverseUrl } = profile
-    const root = deps.getAotRoot()
     const configId = deps.configId()
+    const project = deps.activeProject()
     const toolchain = deps.findToolchain()
     const modelUtil = toolchain.modelUtilPath ?? ''
     const builtSince = Date.now()
@@ -35,7 +35,6 @@ export function createUdeDeployPipeline(
     let releaseSignIn = () => {}
 
     async function createPackage(signal: AbortSignal) {
-      if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
       const { packageModule } = await import('../unified-package/package-step')
       runFolder = await createRunFolder('run-', join(tmpdir(), 'tarn-forge-ude'))
       const result = await packageModule(module, toolchain, runFolder, {
@@ -88,6 +87,7 @@ export function createUdeDeployPipeline(
           envName: profile.name,
           envUrl: dataverseUrl,
           configId,
+          project,
           model: module,
           dbSyncMode: dbSync ?? null,
           modules: [module],

@@ -1,3 +1,4 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { listMenuRows } from '@tarn-forge/common/menus'
 import type { PushPayload } from '../bridge/channels'
 import { type BridgeMember, bridgeTable } from '../bridge/table'
@@ -36,7 +37,13 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
     'menu:toggle-devtools': (_services, window) => window.toggleDeveloperTools(),
     'menu:zoom': (_services, window, direction) => zoomByStep(window, direction),
     'menu:run-cancel-build': ({ cancelBuild }) => cancelBuild(),
-    'menu:run-restart-build': ({ restartBuild }) => restartBuild(),
+    'menu:run-restart-build': ({ restartBuild, shell }, window) =>
+      restartBuild().catch((error: unknown) =>
+        shell.showMessage(
+          { type: 'info', title: 'Restart Build', message: messageOf(error), buttons: ['OK'] },
+          window,
+        ),
+      ),
     'menu:help-about': ({ shell }, window) => shell.showMessage(aboutMessage(shell.version), window),
   }),
 )
