@@ -4,6 +4,7 @@ import { Worker } from 'node:worker_threads'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { IndexWorkerEvent, IndexWorkerMethods } from '../host/aot/index-protocol'
 import { createFileChangeLock } from '../host/disk/change-files'
+import { createModelCopyFinder } from '../host/projects/model-copies'
 import { addElements } from '../host/projects/project-contents'
 import type { ProjectServiceDeps } from '../host/projects/project-deps'
 import { getState } from '../host/projects/project-state'
@@ -122,10 +123,10 @@ function serviceDeps(
   const unused = () => {
     throw new Error('not part of the benchmark')
   }
+  const sources = { ...index, workspaceRoot: () => workspace, aotRoot: () => root }
   return {
-    ...index,
-    workspaceRoot: () => workspace,
-    aotRoot: () => root,
+    ...sources,
+    findOtherModelCopy: createModelCopyFinder(sources),
     getActiveProjectSetting: () => 'Full.rnrproj',
     changeFiles: createFileChangeLock(),
     runTextTask: runInThisThread,

@@ -203,6 +203,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     aotIndexRequest,
     getCurrentWorkspace,
     activeProjectPath: () => projects.getActiveProjectFile()?.absPath ?? null,
+    findOtherModelCopy: projects.findOtherModelCopy,
     reportFileChanges,
   })
   startProjectBuildService(host, {

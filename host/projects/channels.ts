@@ -44,6 +44,13 @@ export interface ActiveProjectDetail extends ProjectIdentity, ProjectSettings {
   /** The number of nodes without a file path. */
   unresolved: number
   indexReady: boolean
+  /** The folder of the model's elements, with links resolved; null if none of them has a file path. */
+  modelFolder: string | null
+  /**
+   * Set if the project's own copy of the model isn't the open one, whose folder is `open`; without one, that is the
+   * metadata folder.
+   */
+  otherModelCopy: { own: string; open: string } | null
   /** Visual Studio lists elements in the file that are not among these. */
   hasContentReferences: boolean
 }

@@ -47,12 +47,15 @@ export function editProject<T>(
         graph,
         async save(kind, changes) {
           const resolved = await resolvePublisherLayer(data.model, graph, deps.aotRoot())
+          const differs = resolved.publisher !== data.publisher || resolved.layer !== data.layer
+          const { publisher, layer } =
+            differs && (await deps.findOtherModelCopy(path, data.model)) ? data : resolved
           const merged = await deps.runTextTask('mergeProject', text, {
             ...data,
             ...changes,
-            // A model that can't be found must not clear what the file says about it.
-            publisher: resolved.publisher ?? data.publisher,
-            layer: resolved.layer ?? data.layer,
+            // A model that can't be found, or another one of this name, must not change what the file says about it.
+            publisher: publisher ?? data.publisher,
+            layer: layer ?? data.layer,
             guid: data.guid || emptyProjectData().guid,
           })
           if (merged === null) throw new Error('internal: document became unmergeable')

@@ -4,6 +4,7 @@ import type { ChangeFiles } from '../disk/change-files'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { ProjectsChangedEvent } from './channels'
+import type { FindOtherModelCopy } from './model-copies'
 
 export interface ModelGraph {
   ready: boolean
@@ -23,6 +24,7 @@ export interface ProjectServiceDeps {
   modelGraph(): Promise<ModelGraph>
   /** Returns the match of each query, in one request. Never rejects: an unusable index matches nothing. */
   lookupElements(queries: ElementQuery[]): Promise<(IndexElementRow | null)[]>
+  findOtherModelCopy: FindOtherModelCopy
   changeFiles: ChangeFiles
   runTextTask: RunTextTask
   /** Notifies every window. */

@@ -1,3 +1,5 @@
+import { realpath } from 'node:fs/promises'
+import { join } from 'node:path'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { buildProjectTree } from '@tarn-forge/common/project-rules'
 import type {
@@ -72,8 +74,9 @@ async function buildActiveModel(
   project: ProjectFile,
 ): Promise<ActiveProjectDetail> {
   const { model, elements } = project.data
-  const [graph, rows] = await Promise.all([
+  const [graph, otherModelCopy, rows] = await Promise.all([
     deps.modelGraph(),
+    deps.findOtherModelCopy(project.absPath, model),
     deps.lookupElements(elements.map(({ name, axType }) => ({ name, type: axType, model }))),
   ])
   const nodes = elements.map(
@@ -91,8 +94,17 @@ async function buildActiveModel(
     folders,
     unresolved: nodes.filter(({ filePath }) => filePath === null).length,
     indexReady: graph.ready,
+    modelFolder: await findModelFolder(deps.aotRoot(), nodes),
+    otherModelCopy,
     hasContentReferences: await deps.runTextTask('hasContentReferences', project.text),
   }
+}
+
+async function findModelFolder(root: string, nodes: ProjectElementNode[]): Promise<string | null> {
+  const path = nodes.find(({ filePath }) => filePath !== null)?.filePath
+  if (!path) return null
+  const folder = join(root, ...path.split('/').slice(0, 2))
+  return realpath(folder).catch(() => folder)
 }
 
 function propertiesOf({ name, relPath, data }: ProjectFile) {

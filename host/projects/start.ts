@@ -18,6 +18,7 @@ import type {
   ProjectProperties,
 } from './channels'
 import { createProject, createProjectAt, proposeLocation } from './create-project'
+import { createModelCopyFinder, type FindOtherModelCopy } from './model-copies'
 import { createProjectAiHandlers } from './project-ai'
 import { addElement, addElements, removeElement, renameFolder } from './project-contents'
 import type { ProjectServiceDeps } from './project-deps'
@@ -44,6 +45,7 @@ export interface ProjectService {
   /** Null if no project is active or its file doesn't exist. */
   getActiveProjectFile(): ActiveProjectFile | null
   addElement(request: ElementAddRequest): Promise<ElementAddResult>
+  findOtherModelCopy: FindOtherModelCopy
   /** Notifies every window if the changes may concern a project file. */
   followFiles(changes?: FileChanges): void
   /** Called after every "projects:changed" push. Returns an unsubscribe function. */
@@ -62,6 +64,8 @@ export function startProjectService(
   const workspaceRoot = () => getCurrentWorkspace().root
   const dialogs = createProjectDialogs(host, workspaceRoot)
   const changed = createEmitter<[]>()
+  // The index service reports its own failures; projects stay usable without it.
+  const modelGraph = () => aotIndexRequest('modelGraph').catch(() => ({ ready: false, models: [] }))
   const deps: ProjectServiceDeps = {
     workspaceRoot,
     aotRoot: getAotRoot,
@@ -76,8 +80,8 @@ export function startProjectService(
         else all.activeProject = relPath
       })
     },
-    // The index service reports its own failures; projects stay usable without it.
-    modelGraph: () => aotIndexRequest('modelGraph').catch(() => ({ ready: false, models: [] })),
+    modelGraph,
+    findOtherModelCopy: createModelCopyFinder({ workspaceRoot, aotRoot: getAotRoot, modelGraph }),
     lookupElements: (queries) =>
       aotIndexRequest('lookup', { queries }).then(
         ({ elements }) => elements,
@@ -126,6 +130,7 @@ export function startProjectService(
     getActiveProjectContext: () => getActiveProjectContext(deps),
     getActiveProjectFile: () => getActiveProjectFile(deps),
     addElement: (request) => addElement(deps, request),
+    findOtherModelCopy: deps.findOtherModelCopy,
   }
 }
 

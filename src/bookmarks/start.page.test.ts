@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import type { ShownContext } from '../../host/environment/channels'
 import type { CodeEditor } from '../editor/editor-types'
 import { fakeHost } from '../testing/fake-host'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
-import { statusSnapshot } from '../testing/status-snapshot'
 import type * as start from './start'
 
 declare const { startBookmarks }: typeof start
@@ -11,10 +11,16 @@ declare global {
   var revealed: unknown[]
 }
 
+const CONTEXT: ShownContext = {
+  number: 1,
+  environment: { kind: 'local-onebox', name: 'Dev', metadataRoot: 'C:/AOT' },
+  root: 'C:/AOT',
+  workspace: null,
+}
+
 const page = await openWorkbenchWith('bookmarks/start')
-await page.evaluate((snapshot) => {
-  answers['status.get'] = snapshot
-  answers['workspace.get'] = { root: 'C:/Fleet', name: 'Fleet' }
+await page.evaluate((context) => {
+  answers['context.get'] = { ...context, workspace: 'C:/Fleet' }
   workbench.layout.toggleRightSidebar()
   window.editor = workbench.editorGroups.activeEditor()
   workbench.opener.openLocation = async (uri, line) => {
@@ -22,7 +28,7 @@ await page.evaluate((snapshot) => {
   }
   answers['file.save'] = { fsPath: '/aot/a.xpp', reindexed: 0 }
   startBookmarks(workbench)
-}, statusSnapshot)
+}, CONTEXT)
 
 const rows = () =>
   page.$$eval('.bookmark', (rows) =>
@@ -128,7 +134,7 @@ test('an edit made during a save does not move the stored bookmark', async () =>
 
 test('without a workspace folder, the bookmarks belong to the metadata root', async () => {
   await open(SAVED_TEXT)
-  await page.evaluate(() => push('workspace.onChanged', { root: null, name: null }))
+  await page.evaluate((context) => push('context.onChanged', context), CONTEXT)
   await toggleAt(2, '1')
   expect(await rows()).toEqual(['1 Ln 2 two'])
   const stored = await page.evaluate(() => JSON.parse(localStorage.getItem('tarn-forge.bookmarks.v1')!))

@@ -1,6 +1,8 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
-import { followOpenFolders } from '../workbench/open-folders'
+import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
 import { BOOKMARKS_KEY, createBookmarks } from './bookmarks'
 import { createBookmarksView } from './bookmarks-view'
@@ -47,5 +49,7 @@ export function startBookmarks({
 
   listen(window, 'storage', ({ key }) => key === BOOKMARKS_KEY && bookmarks.reload())
 
-  followOpenFolders(({ workspace, metadata }) => bookmarks.useRoot(workspace ?? (metadata || null)))
+  followState(bridge.context.get, bridge.context.onChanged, ({ workspace, root }) =>
+    bookmarks.useRoot(workspace ?? (root || null)),
+  ).catch(reportUnexpected)
 }

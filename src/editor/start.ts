@@ -22,7 +22,7 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
     { keybinding: altR, command: 'toggleFindRegex', when: 'editorFocus && !editorTextFocus' },
   ])
   installEditMenu(menus, editorGroups)
-  followOpenFolders((_folders, paths) => editorGroups.setOpenFolders(paths))
+  followOpenFolders(editorGroups.setOpenFolders)
   bridge.layout.onSplitEditor(editorGroups.splitRight)
 
   // Works from every view, except the terminal, whose shell gets the key. The focused editor handles it itself.

@@ -11,9 +11,9 @@ export function startOutline({ layout, editorGroups, languageDocuments }: Workbe
 
   const bars = new Map<CodeEditor, Breadcrumbs>()
   let openFolders: readonly string[] = []
-  followOpenFolders((_folders, paths) => {
-    openFolders = paths
-    for (const bar of bars.values()) bar.setOpenFolders(paths)
+  followOpenFolders((folders) => {
+    openFolders = folders
+    for (const bar of bars.values()) bar.setOpenFolders(folders)
   })
   addBreadcrumbs(editorGroups.activeGroup())
   editorGroups.onDidCreateGroup(addBreadcrumbs)

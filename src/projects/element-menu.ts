@@ -7,6 +7,7 @@ import type {
   ProjectElementNode,
 } from '../../host/projects/channels'
 import { bridge } from '../bridge'
+import { withNativeSeparators } from '../editor/file-uri'
 import { typeLabel } from '../explorer/type-label'
 import { copyText } from '../toast/copy-text'
 import { showToast } from '../toast/toast'
@@ -21,9 +22,10 @@ const UNAVAILABLE_UNDER_UDE = { enabled: false, tooltip: 'Not available in a UDE
 
 export async function elementMenuRows(
   host: ProjectsViewHost,
-  { relPath, model, publisher }: ActiveProjectDetail,
+  project: ActiveProjectDetail,
   element: ProjectElementNode,
 ): Promise<MenuRow[]> {
+  const { relPath, model, publisher } = project
   const { name, axType, filePath, startupEligible } = element
   const fileRow = (label: string, run: (filePath: string) => void): MenuRow =>
     filePath ? { label, run: () => run(filePath) } : { label, enabled: false }
@@ -31,9 +33,10 @@ export async function elementMenuRows(
   const environment = await bridge.env.active().catch(() => null)
   const availability = environment?.kind === 'ude' ? UNAVAILABLE_UNDER_UDE : {}
   const request = { relPath, model, name, axType }
+  const target = changedFile(project, element)
   const editRows: MenuRow[] = [
-    { label: 'Rename Element…', run: () => renameProjectElement(request), ...availability },
-    { label: 'Delete Element…', run: () => deleteProjectElement(request), ...availability },
+    { label: 'Rename Element…', run: () => renameProjectElement(request, target), ...availability },
+    { label: 'Delete Element…', run: () => deleteProjectElement(request, target), ...availability },
   ]
   return [
     fileRow('Open', host.openSource),
@@ -73,9 +76,19 @@ async function revealElementFile(filePath: string) {
   if (result && !result.ok) showToast(result.reason ?? 'reveal failed', 'error')
 }
 
-async function renameProjectElement(element: ElementDeleteRequest) {
+/** Names the file that a rename or deletion changes: models of several customers can have the same elements. */
+function changedFile({ modelFolder, otherModelCopy }: ActiveProjectDetail, { filePath }: ProjectElementNode) {
+  if (!modelFolder || !filePath) return ''
+  const path = withNativeSeparators([modelFolder, ...filePath.split('/').slice(2)].join('/'))
+  return otherModelCopy
+    ? `${path}\nThis project has its own copy of the model and will not be changed.`
+    : path
+}
+
+async function renameProjectElement(element: ElementDeleteRequest, target: string) {
   const { name, axType } = element
-  const newName = await promptText(`Rename ${typeLabel(axType).word} "${name}"`, 'New element name', name)
+  const title = `Rename ${typeLabel(axType).word} "${name}"`
+  const newName = await promptText(title, 'New element name', name, target)
   if (!newName || newName === name) return
   await reportElementOp(
     name,
@@ -86,12 +99,12 @@ async function renameProjectElement(element: ElementDeleteRequest) {
   )
 }
 
-async function deleteProjectElement(element: ElementDeleteRequest) {
+async function deleteProjectElement(element: ElementDeleteRequest, target: string) {
   const { name, axType } = element
   const isConfirmed = await confirmAction(
     `Delete ${typeLabel(axType).word} "${name}"?`,
     'The element XML is moved to the Recycle Bin and the reference is removed from every project. ' +
-      'Undo = recycle-bin restore + re-add.',
+      `Undo = recycle-bin restore + re-add.\n${target}`,
     'Delete',
   )
   if (!isConfirmed) return

@@ -13,8 +13,14 @@ export function showProjectsMenu(x: number, y: number, rows: MenuRow[]): void {
 }
 
 /** Resolves to the trimmed text, or to null when dismissed. */
-export function promptText(title: string, placeholder: string, value = ''): Promise<string | null> {
-  return promptDialog({ ...QUESTION, title, input: { className: 'quick-open-input', placeholder, value } })
+export function promptText(
+  title: string,
+  placeholder: string,
+  value = '',
+  message?: string,
+): Promise<string | null> {
+  const input = { className: 'quick-open-input', placeholder, value }
+  return promptDialog({ ...QUESTION, title, message, input })
 }
 
 export function confirmAction(title: string, message: string, label: string): Promise<boolean> {

@@ -139,6 +139,7 @@ test('elements can be renamed, except in a UDE environment and those of a Micros
   await answer('projects.renameElement', { ok: false, reason: 'name taken' })
   await openMenu('Car')
   await choose('Rename Element…')
+  expect(await texts('.dialog-message')).toEqual(['C:\\Repo\\Fleet\\AxTable\\Car.xml'])
   await page.keyboard.type('Van\n')
   expect(await called('projects.renameElement')).toEqual([
     [{ relPath: PROJECT, model: 'Fleet', name: 'Car', axType: 'AxTable', newName: 'Van' }],
@@ -155,6 +156,17 @@ test('elements can be renamed, except in a UDE environment and those of a Micros
     'Reveal in AOT Explorer',
     'Copy AOT Name',
     'Remove from Project (reference only)',
+  ])
+})
+
+test('a project whose own copy of the model is not open names the open one', async () => {
+  const otherModelCopy = { own: 'D:\\Other\\Fleet', open: 'C:\\Repo\\Fleet' }
+  await change(projectsState(elements, { otherModelCopy }))
+  expect(await texts('.projects-copy')).toEqual([expect.stringContaining(otherModelCopy.open)])
+  await openMenu('Car')
+  await choose('Delete Element…')
+  expect(await texts('.dialog-message')).toEqual([
+    expect.stringMatching(/\nC:\\Repo\\Fleet\\AxTable\\Car\.xml\n.*will not be changed/),
   ])
 })
 

@@ -69,6 +69,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
   )
   const statusLine = h('p', { className: 'projects-statusline note', role: 'status' })
   const formatNote = h('p', { className: 'projects-format note' })
+  const copyNote = h('p', { className: 'projects-copy note text-warning' })
   const artifacts = createArtifactsNode(host)
   const git = createGitStrip(host.showSourceControl)
   const properties = createProjectProperties()
@@ -91,6 +92,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
     toolbar,
     statusLine,
     formatNote,
+    copyNote,
     artifacts.element,
     tree.element,
     git.element,
@@ -100,7 +102,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
   // A change on disk can be the echo of our own edit, so it keeps folders that are still empty.
   bridge.projects.onChanged(({ kind }) => (kind === 'file' ? void loadState() : refreshProjects()))
   listen(window, 'focus', () => void loadState())
-  bridge.workspace.onChanged(refreshProjects)
+  bridge.context.onChanged(refreshProjects)
   bridge.aot.onIndexed(() => {
     const active = state?.active
     // A request that is still pending may have been answered before the index was ready.
@@ -147,6 +149,9 @@ export function createProjectsView(host: ProjectsViewHost): View {
     statusLine.textContent = state ? statusText(state) : ''
     formatNote.textContent = state?.active?.hasContentReferences ? formatText(state.active) : ''
     formatNote.hidden = !formatNote.textContent
+    copyNote.textContent = state?.active ? copyText(state.active) : ''
+    copyNote.title = state?.active?.otherModelCopy?.own ?? ''
+    copyNote.hidden = !copyNote.textContent
     // Disabling the focused button would drop the focus to <body>.
     if (!state?.active && activeProjectButtons.some((button) => button === document.activeElement))
       picker.focus()
@@ -206,4 +211,10 @@ function formatText({ model }: ActiveProjectDetail): string {
   const text =
     "Visual Studio keeps this project's elements in its own format; elements added here are stored beside them."
   return model ? text : `${text} Adding and building need an XppModel property in the project file.`
+}
+
+function copyText({ model, otherModelCopy }: ActiveProjectDetail): string {
+  return otherModelCopy
+    ? `This project has its own copy of model ${model}, which isn't open. The open folder is ${otherModelCopy.open}.`
+    : ''
 }

@@ -14,5 +14,7 @@ export const projectDetail = (summary: ProjectSummary): ActiveProjectDetail => (
   folders: [],
   unresolved: 0,
   indexReady: true,
+  modelFolder: null,
+  otherModelCopy: null,
   hasContentReferences: false,
 })

@@ -34,6 +34,8 @@ export function projectsState(
       folders: paths.map((path) => ({ path, elements: inFolder(path) })),
       unresolved: elements.filter(({ filePath }) => !filePath).length,
       indexReady: true,
+      modelFolder: 'C:\\Repo\\Fleet',
+      otherModelCopy: null,
       hasContentReferences: false,
       ...changes,
     },

@@ -16,18 +16,23 @@ export function confirmDialog({
   message,
   ...options
 }: QuestionOptions & { message?: string }): Promise<boolean> {
-  return ask(options, message ? [h('p', { className: 'dialog-message' }, messageText(message))] : [])
+  return ask(options, messageContent(message))
 }
 
 /** Asks for one line of text. Resolves to the trimmed text, which may be empty, or to null when cancelled. */
 export async function promptDialog({
   input: inputProps,
+  message,
   ...options
-}: QuestionOptions & { input?: InputProps }): Promise<string | null> {
+}: QuestionOptions & { input?: InputProps; message?: string }): Promise<string | null> {
   const input = textInput({ ariaLabel: options.title, ...inputProps })
-  const accepted = ask(options, [input])
+  const accepted = ask(options, [...messageContent(message), input])
   input.select()
   return (await accepted) ? input.value.trim() : null
+}
+
+function messageContent(message: string | undefined): HTMLElement[] {
+  return message ? [h('p', { className: 'dialog-message' }, messageText(message))] : []
 }
 
 function ask(

@@ -83,6 +83,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
     aotRoot: () => root,
     workspaceRoot: () => workspace,
     activeProjectPath: () => null,
+    findOtherModelCopy: async () => null,
     findElements: async (name) => index.filter((row) => row.name === name),
     mutationUnavailable: () => undefined,
     areUsedTogether: async () => true,
@@ -142,6 +143,16 @@ test('elements of the same name in other models, and the projects of these model
   expect(read(workspace, 'Mine.rnrproj')).toContain('<XppStartupObject>Bar<')
   expect(read(root, variant)).toBe(classXml('Foo'))
   expect(read(workspace, 'Theirs.rnrproj')).toBe(theirs)
+})
+
+test('a project that belongs to another copy of the model is left alone', async () => {
+  const { ops, workspace, read } = setUp({
+    findOtherModelCopy: async (path) =>
+      path.endsWith('A.rnrproj') ? { own: '/theirs', open: '/ours' } : null,
+  })
+  const theirs = read(workspace, 'A.rnrproj')
+  expect(await ops.renameElement({ ...FOO, newName: 'Bar' })).toMatchObject({ ok: true, refsUpdated: 1 })
+  expect(read(workspace, 'A.rnrproj')).toBe(theirs)
 })
 
 test('what is saved while a rename reads the projects is renamed, too', async () => {

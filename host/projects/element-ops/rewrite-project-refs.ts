@@ -4,6 +4,7 @@ import { sameName } from '@tarn-forge/common/model-rules'
 import { readTextFileVerbatim } from '../../disk/text-file'
 import type { FileUpdate } from '../../disk/update-file'
 import type { RunTextTask } from '../../text-tasks/text-tasks'
+import type { FindOtherModelCopy } from '../model-copies'
 import { scanProjectFiles } from '../project-paths'
 import type { RewrittenElement, RewrittenElementRefs } from '../rnrproj'
 
@@ -11,6 +12,7 @@ export interface RewriteDependencies {
   workspaceRoot(): string | null
   /** It can be in a deeper folder than the scan for projects covers. */
   activeProjectPath(): string | null
+  findOtherModelCopy: FindOtherModelCopy
   runTextTask: RunTextTask
   log(line: string): void
 }
@@ -33,7 +35,8 @@ export interface ProjectRewritePlan {
 /**
  * Prepares the rename of an element's references in every project of the workspace, or their removal if `newName` is
  * null. The returned function plans it for the files as they are at that moment, and is fast: it parses only the
- * projects that have changed since. A project that can't be read or merged is skipped.
+ * projects that have changed since. A project that can't be read or merged is skipped, and so is one that belongs to
+ * another copy of the element's model, such as another customer's.
  */
 export async function prepareProjectRewrites(
   deps: RewriteDependencies,
@@ -50,7 +53,11 @@ export async function prepareProjectRewrites(
     const oldText = await readTextFileVerbatim(path)
     const known = prepared.get(path)
     if (known?.oldText === oldText) return known
-    return { oldText, ...(await deps.runTextTask('rewriteElementRefs', oldText, element, newName)) }
+    const rewrite = await deps.runTextTask('rewriteElementRefs', oldText, element, newName)
+    const isAffected = rewrite.newText !== oldText || rewrite.hasContentReference
+    return isAffected && (await deps.findOtherModelCopy(path, element.model))
+      ? { oldText, newText: oldText, references: 0, hasContentReference: false }
+      : { oldText, ...rewrite }
   }
   for (const path of paths) {
     // A failure is logged when the rewrites are planned.

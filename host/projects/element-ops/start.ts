@@ -6,7 +6,7 @@ import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
   extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles' | 'reindexAot'>,
-    Pick<ElementOpsDependencies, 'activeProjectPath' | 'reportFileChanges'> {
+    Pick<ElementOpsDependencies, 'activeProjectPath' | 'findOtherModelCopy' | 'reportFileChanges'> {
   getCurrentWorkspace(): { root: string | null }
 }
 
@@ -32,6 +32,7 @@ export function startElementOpsService(
         aotRoot: deps.getAotRoot,
         workspaceRoot: () => deps.getCurrentWorkspace().root,
         activeProjectPath: deps.activeProjectPath,
+        findOtherModelCopy: deps.findOtherModelCopy,
         findElements: (name) => deps.aotIndexRequest('findElements', { name }).catch(() => []),
         mutationUnavailable: () =>
           openContext.current().environment.kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
