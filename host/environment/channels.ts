@@ -30,7 +30,8 @@ export interface ShownContext {
 }
 
 export interface EnvironmentPushes {
-  'context:changed': (context: ShownContext) => void
+  /** With `isOtherRoot`, all elements that the pages list are those of another metadata folder. */
+  'context:changed': (context: ShownContext, isOtherRoot: boolean) => void
 }
 
 export interface EnvironmentRequests {

@@ -39,7 +39,9 @@ export function startEnvironmentService(
   console.log(`[env] active profile: ${initial.kind} (${initial.name})`)
 
   router.handle('context:get', () => toShown(openContext.current()))
-  openContext.onReplaced((now) => router.broadcast('context:changed', toShown(now)))
+  openContext.onReplaced((now, before) =>
+    router.broadcast('context:changed', toShown(now), now.metadata.root !== before.metadata.root),
+  )
   router.handle('env:list', () => {
     const { entries, active, errors } = environmentProfiles.list(settings.load())
     return { profiles: entries, active, errors }

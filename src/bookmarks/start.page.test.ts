@@ -134,7 +134,7 @@ test('an edit made during a save does not move the stored bookmark', async () =>
 
 test('without a workspace folder, the bookmarks belong to the metadata root', async () => {
   await open(SAVED_TEXT)
-  await page.evaluate((context) => push('context.onChanged', context), CONTEXT)
+  await page.evaluate((context) => push('context.onChanged', context, true), CONTEXT)
   await toggleAt(2, '1')
   expect(await rows()).toEqual(['1 Ln 2 two'])
   const stored = await page.evaluate(() => JSON.parse(localStorage.getItem('tarn-forge.bookmarks.v1')!))

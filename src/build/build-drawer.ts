@@ -1,5 +1,6 @@
 import './build-drawer.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { BuildRequest, BuildState } from '../../host/build/channels'
 import { bridge } from '../bridge'
 import { updateTitleBarRunMenu } from '../commands/run-menu'
@@ -16,7 +17,7 @@ import { type BuildLocation, renderBuildProblems } from './build-problems'
 /** The OUTPUT tab. Builds, deploys, database syncs and packages write to it. */
 export interface BuildDrawer {
   /** Starts a build with an empty output, and resolves when it has ended or was refused. */
-  runBuild(request: BuildRequest): Promise<void>
+  runBuild(request: BuildRequest, shown: ContextBridge): Promise<void>
   showBuildDrawer(): void
   /** Appends the line and a line break, without showing the drawer. */
   appendBuildOutput(line: string): void
@@ -80,12 +81,12 @@ export function createBuildDrawer({
   }).catch(reportUnexpected)
   return { runBuild, showBuildDrawer, appendBuildOutput, setFooter }
 
-  async function runBuild(request: BuildRequest) {
+  async function runBuild(request: BuildRequest, { build }: ContextBridge) {
     // The host will refuse this request, and the running build's output is still needed.
     if (!isBuilding) output.clear()
     showBuildDrawer()
     const finishedBefore = finishedBuilds
-    const state = await bridge.build.start(request)
+    const state = await build.start(request)
     if (state.refused) {
       appendBuildOutput(`build not started: ${state.unavailableReason} — wait for it or cancel it first`)
       return

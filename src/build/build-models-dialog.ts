@@ -1,4 +1,6 @@
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { BuildOptions, BuildRequest } from '../../host/build/channels'
+import { bridge } from '../bridge'
 import { formButton } from '../widgets/buttons'
 import { createCheckboxField, fieldGroup } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
@@ -60,7 +62,10 @@ const BUILD_OPTION_ROWS: BuildOptionRow[] = [
 let lastRequest: BuildRequest | undefined
 
 /** Lets the user choose models and options. Resolves when the dialog is shown. */
-export async function openBuildModelsDialog(onBuild: (request: BuildRequest) => void): Promise<void> {
+export async function openBuildModelsDialog(
+  onBuild: (request: BuildRequest, shown: ContextBridge) => void,
+): Promise<void> {
+  const shown = bridge.asShown()
   const models = await createPackageChecklist(await listBuildModelNames(), {
     id: 'build-model-list',
     rowClass: 'build-model-row',
@@ -102,6 +107,6 @@ export async function openBuildModelsDialog(onBuild: (request: BuildRequest) => 
     for (const { key, control } of optionFields) if (key && control.checked) options[key] = true
     dialog.close()
     lastRequest = { modules: models.checkedValues(), options }
-    onBuild(lastRequest)
+    onBuild(lastRequest, shown)
   }
 }

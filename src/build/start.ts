@@ -11,6 +11,8 @@ export function startBuild({ buildDrawer, menus }: Workbench): void {
 
   async function chooseAndBuild() {
     const { openBuildModelsDialog } = await import('./build-models-dialog')
-    await openBuildModelsDialog((request) => void buildDrawer.runBuild(request).catch(reportUnexpected))
+    await openBuildModelsDialog(
+      (request, shown) => void buildDrawer.runBuild(request, shown).catch(reportUnexpected),
+    )
   }
 }

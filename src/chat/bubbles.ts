@@ -107,8 +107,9 @@ function createArtifactButton(content: string, list: MessageList) {
     title: "Save this reply as a markdown file in the active project's .tarnforge/ai/artifacts",
     async onclick() {
       button.disabled = true
-      const result = await bridge.projects
-        .writeArtifact({ content })
+      const result = await bridge
+        .asShown()
+        .projects.writeArtifact({ content })
         .catch((error) => refuse(messageOf(error)))
       if (result.ok) {
         button.textContent = '✓ Saved'

@@ -1,52 +1,41 @@
 import { UDE_DEPLOY_CHANNEL } from '@tarn-forge/common/deploy-log'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { DeployOptions } from '../../host/deploy/channels'
 import type { StatusChannelEntry } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import type { BuildDrawer } from '../build/build-drawer'
 import { h } from '../dom/h'
 import { confirmOneBoxDeploy, confirmSync, confirmUdeDeploy } from './confirm-dialogs'
-import { type DeployTarget, resolveDeployTarget, resolveTargetPackage } from './deploy-target'
+import { resolveDeployTarget, resolveTargetPackage } from './deploy-target'
 
 const OPERATION_LOG_RECORDS = 200
 const LOG_DOWNLOAD_UNAVAILABLE =
   "auto-download server logs on failure is enabled, but server-log retrieval is unavailable — use the correlation IDs above with the environment's Operation history."
 
 export async function runDeploy(drawer: BuildDrawer): Promise<void> {
+  const shown = bridge.asShown()
   const [model, target] = await Promise.all([resolveTargetPackage(), resolveDeployTarget()])
   if (!model) return announce(drawer, 'deploy: no models indexed')
 
-  const start = (options?: DeployOptions) =>
-    ifUnchanged(drawer, target, () => {
-      announce(drawer, `deploy pipeline started for ${model}...`)
-      void reportResult(drawer, 'deploy', deploy(model, options))
-    })
+  function start(options?: DeployOptions) {
+    announce(drawer, `deploy pipeline started for ${model}...`)
+    void reportResult(drawer, 'deploy', deploy(shown, model!, options))
+  }
   if (!target.profile) return confirmOneBoxDeploy(model, target, start)
   const history = await bridge.deploy.lastDeploy({ model }).catch(() => null)
   confirmUdeDeploy(model, target, history?.ok ? history.last : null, start)
 }
 
 export async function runDatabaseSync(drawer: BuildDrawer): Promise<void> {
+  const shown = bridge.asShown()
   const [model, target] = await Promise.all([resolveTargetPackage(), resolveDeployTarget()])
   if (!model) return announce(drawer, 'database sync: no models indexed')
 
-  confirmSync(model, target, () =>
-    ifUnchanged(drawer, target, () => {
-      announce(drawer, `starting database sync for ${model}...`)
-      void reportResult(drawer, 'database sync', sync(model))
-    }),
-  )
-}
-
-/** Another window may have switched the environment while the user was asked. */
-function ifUnchanged(drawer: BuildDrawer, { description }: DeployTarget, run: () => void) {
-  resolveDeployTarget()
-    .then((current) => {
-      if (current.description === description) run()
-      else announce(drawer, 'nothing was started: the environment has changed since you were asked')
-    })
-    .catch(reportUnexpected)
+  confirmSync(model, target, () => {
+    announce(drawer, `starting database sync for ${model}...`)
+    void reportResult(drawer, 'database sync', sync(shown, model))
+  })
 }
 
 /**
@@ -72,8 +61,8 @@ export async function appendUdeOperationLog(drawer: BuildDrawer): Promise<void> 
 }
 
 /** Returns the lines that report the result. Only a UDE deploy has options. */
-async function deploy(model: string, options?: DeployOptions): Promise<string[]> {
-  const reply = await (options ? bridge.deploy.run(model, options) : bridge.deploy.run(model))
+async function deploy(shown: ContextBridge, model: string, options?: DeployOptions): Promise<string[]> {
+  const reply = await (options ? shown.deploy.run(model, options) : shown.deploy.run(model))
   if ('unavailable' in reply) return [`deploy unavailable: ${reply.error}`, `fallback: ${reply.fallback}`]
   if (reply.stage === 'done') return [`deploy of ${model} finished.`]
   const line = `deploy ${reply.stage}: ${reply.error ?? ''}`
@@ -81,8 +70,8 @@ async function deploy(model: string, options?: DeployOptions): Promise<string[]>
   return expectsServerLogs ? [line, LOG_DOWNLOAD_UNAVAILABLE] : [line]
 }
 
-async function sync(model: string): Promise<string[]> {
-  const { stage, error } = await bridge.deploy.sync(model)
+async function sync(shown: ContextBridge, model: string): Promise<string[]> {
+  const { stage, error } = await shown.deploy.sync(model)
   return [stage === 'done' ? 'database sync done.' : `database sync ${stage}: ${error ?? ''}`]
 }
 

@@ -78,20 +78,6 @@ test('a failed UDE deploy shows its error, the notice about server logs and the 
   expect(await textOf('.ude-operation-log pre')).toBe('03:04:05 [error] op:op1 corr:a,b lost')
 })
 
-test('nothing is deployed if the folder or the environment has changed since the question', async () => {
-  await open('xpp:deploy')
-  expect(await textOf('.deploy-target')).toBe(
-    'Metadata folder: K:\\Packages\nEnvironment: cloud (https://org)',
-  )
-  await page.evaluate(() => {
-    answers['aot.root'] = 'K:\\Other'
-    calls.length = 0
-  })
-  await confirm()
-  await expect.poll(() => textOf('#build-output')).toMatch(/nothing was started: the environment has changed/)
-  expect(await page.evaluate(() => calls.filter(([name]) => name === 'deploy.run'))).toEqual([])
-})
-
 test("without an active model, the first package that isn't Microsoft's is proposed", async () => {
   await page.evaluate(() => {
     const model = (packageFolder: string, microsoft: boolean) => ({ packageFolder, microsoft }) as ModelRecord

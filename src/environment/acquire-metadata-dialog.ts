@@ -8,6 +8,7 @@ import { openModalDialog } from '../widgets/modal-dialog'
 
 /** Has the host download the active UDE profile's metadata. Closing the dialog does not stop the download. */
 export function openAcquireMetadataDialog(onAcquired: () => void): void {
+  const shown = bridge.asShown()
   const source = createTextField('Source URL', {
     id: 'env-acquire-source',
     placeholder: 'https://… metadata zip URL for this environment',
@@ -30,7 +31,7 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
 
     dataset.phase = 'running'
     const result = await dialog.whileBusy(runButton, 'downloading + extracting metadata zip…', () =>
-      bridge.env.acquireMetadata(url).catch(failedWith),
+      shown.env.acquireMetadata(url).catch(failedWith),
     )
     if (!result.ok) return fail(result.error || 'metadata acquisition failed')
     dataset.phase = 'done'

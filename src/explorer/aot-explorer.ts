@@ -91,6 +91,13 @@ export function createAotExplorer(host: ExplorerHost) {
   })
 
   bridge.aot.onIndexed(handleIndexChange)
+  bridge.context.onChanged((_context, isOtherRoot) => {
+    if (!isOtherRoot) return
+    // The new index takes a while, and the menus of the old rows would act on elements of the new folder.
+    summary = failure = prefetched = undefined
+    searchInput.value = ''
+    void render()
+  })
   onPageEvent('xpp:aot-reload', handleIndexChange)
   onPageEvent('xpp:open-file', (file) => file?.relPath && open(file.relPath, undefined, file.takesFocus))
   onPageEvent('xpp:aot-reveal-element', (element) => element?.name && void reveal(element))
@@ -140,7 +147,6 @@ export function createAotExplorer(host: ExplorerHost) {
     const reply: IndexSummary = await bridge.aot
       .summary()
       .catch((error) => ({ ready: false, root: '', modelTypes: [], error: messageOf(error) }))
-    // Keep showing the previous root until the new one is indexed.
     if (!isCurrent() || !(reply.ready || reply.error)) return
     summary = reply.ready ? reply : undefined
     failure = reply.error ? `${reply.ready ? 'index incomplete' : 'no index'}: ${reply.error}` : rescanError

@@ -3,6 +3,7 @@ import { plainType } from '@tarn-forge/common/plain-type'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelAnchor } from '../../host/active-model/channels'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { ProjectSummary } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { createExtensionInActiveProject } from '../scaffold/create-extension'
@@ -51,6 +52,7 @@ export function createExtensionRow(
 }
 
 export async function addToProjectRows(element: IndexElementRow): Promise<MenuRow[]> {
+  const shown = bridge.asShown()
   const state = await bridge.projects.state()
   if (state.workspaceRoot === null) return []
   if (state.projects.length === 0)
@@ -66,8 +68,11 @@ export async function addToProjectRows(element: IndexElementRow): Promise<MenuRo
       const name = isActive(project) ? `${project.name} (active)` : project.name
       const folder = plainType(element.type)
       return [
-        { label: `Add to ${name}`, run: () => addElement(element, project) },
-        { label: `Add to ${name} ▸ ${folder} folder`, run: () => addElement(element, project, folder) },
+        { label: `Add to ${name}`, run: () => addElement(shown, element, project) },
+        {
+          label: `Add to ${name} ▸ ${folder} folder`,
+          run: () => addElement(shown, element, project, folder),
+        },
       ]
     })
   const active = offered.find(isActive)
@@ -76,8 +81,13 @@ export async function addToProjectRows(element: IndexElementRow): Promise<MenuRo
   return [{ label: `Add to ${active.name} — ${reason}`, enabled: false }]
 }
 
-async function addElement({ name, type }: IndexElementRow, { relPath }: ProjectSummary, folder?: string) {
-  const result = await bridge.projects
+async function addElement(
+  { projects }: ContextBridge,
+  { name, type }: IndexElementRow,
+  { relPath }: ProjectSummary,
+  folder?: string,
+) {
+  const result = await projects
     .addElement({ relPath, name, axType: type, ...(folder && { folder }) })
     .catch((error) => refuse(messageOf(error)))
   if (!result.ok) showToast(result.reason ?? `${name} was not added`, 'error')

@@ -1,6 +1,7 @@
 import { failedWith } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { FsEntry } from '../../host/explorer/channels'
 import { bridge } from '../bridge'
 import { fileBaseName, withNativeSeparators } from '../editor/file-uri'
@@ -51,6 +52,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   function show() {
     if (root === null) return
     const folder = root
+    const shown = bridge.asShown()
     tree.show(`folder ${folder}`, [
       {
         key: '',
@@ -62,7 +64,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
         children: () => listFolder(''),
         openMenu: (x, y) =>
           showExplorerMenu(x, y, [
-            ...newRows(''),
+            ...newRows(shown, ''),
             SEPARATOR,
             revealRow(''),
             { label: 'Copy Path', run: () => copyText(folder) },
@@ -94,18 +96,19 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   }
 
   async function listFolder(folder: string): Promise<TreeNode[]> {
+    const shown = bridge.asShown()
     const result = await fsops.list(folder)
     if (!result.ok) throw new Error(result.error ?? 'unavailable')
     const { entries } = result
-    const nodes = entries.slice(0, WORKSPACE_TREE_ENTRY_CAP).map((entry) => entryNode(folder, entry))
+    const nodes = entries.slice(0, WORKSPACE_TREE_ENTRY_CAP).map((entry) => entryNode(shown, folder, entry))
     const rest = entries.length - nodes.length
     return rest > 0 ? [...nodes, messageNode(`… ${rest} more`)] : nodes
   }
 
-  function entryNode(folder: string, { name, kind }: FsEntry): TreeNode {
+  function entryNode(shown: ContextBridge, folder: string, { name, kind }: FsEntry): TreeNode {
     const relPath = folder ? `${folder}/${name}` : name
-    const rename = () => void renameEntry(folder, name)
-    const remove = () => void removeEntry(relPath, kind)
+    const rename = () => void renameEntry(shown, folder, name)
+    const remove = () => void removeEntry(shown, relPath, kind)
     const target = kind === 'dir' ? relPath : folder
     return {
       key: name,
@@ -117,7 +120,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
       keys: { F2: rename, Delete: remove },
       openMenu: (x, y) =>
         showExplorerMenu(x, y, [
-          ...newRows(target),
+          ...newRows(shown, target),
           SEPARATOR,
           { label: 'Rename', tooltip: 'F2', run: rename },
           { label: 'Delete', tooltip: 'Del', run: remove },
@@ -131,7 +134,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
     }
   }
 
-  function newRows(folder: string): MenuRow[] {
+  function newRows({ fsops }: ContextBridge, folder: string): MenuRow[] {
     const create = async (label: string, make: typeof fsops.createFile) => {
       const name = await tree.promptName(pathOf(folder))
       if (name !== null && (await attempt(label, make(folder, name)))) tree.goTo([...pathOf(folder), name])
@@ -147,14 +150,14 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
     return { label: 'Reveal in File Explorer', run: reveal }
   }
 
-  async function renameEntry(folder: string, name: string) {
+  async function renameEntry({ fsops }: ContextBridge, folder: string, name: string) {
     const newName = await tree.promptName(pathOf(folder), name)
     if (newName === null) return
     const renaming = fsops.rename(folder ? `${folder}/${name}` : name, newName)
     if (await attempt('Rename', renaming)) tree.goTo([...pathOf(folder), newName])
   }
 
-  async function removeEntry(relPath: string, kind: FsEntry['kind']) {
+  async function removeEntry({ fsops }: ContextBridge, relPath: string, kind: FsEntry['kind']) {
     const name = `"${fileBaseName(relPath)}"`
     const what = kind === 'dir' ? `folder ${name} and everything in it` : `file ${name}`
     if (!(await confirm(`Delete ${what}?`, 'It will be moved to the Recycle Bin.'))) return

@@ -1,5 +1,5 @@
 import { createLatest } from '@tarn-forge/common/latest'
-import type { TarnForgeBridge } from '../../host/bridge/channels'
+import type { bridge } from '../bridge'
 import type { EditorGroup, EditorGroups } from '../editor/editor-groups'
 import {
   fileBaseName,
@@ -16,7 +16,7 @@ export type FileOpener = ReturnType<typeof createFileOpener>
 /** A document that has been read, as the arguments that open it in a tab. */
 type ReadDocument = [uri: string, label: string, text: string, languageId: string]
 
-type Reading = Pick<TarnForgeBridge, 'aot' | 'files' | 'fsops' | 'workspace'>
+type Reading = Pick<typeof bridge, 'aot' | 'files' | 'fsops' | 'workspace'>
 
 /** Opens documents for the page's views. Positions are revealed in the active editor. */
 export function createFileOpener(

@@ -48,7 +48,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
 
 /** Ends with a toast: the test has passed, or the reason why not. */
 async function runTest(request: { classes: string[]; method: string }) {
-  const result = await bridge.tests.start(request)
+  const result = await bridge.asShown().tests.start(request)
   if (!result.ok) return showToast(`could not run the test: ${result.detail ?? result.reason}`, 'error')
   const { text, kind } = describeTestEnd(await bridge.tests.state(), request.method)
   showToast(text, kind)

@@ -35,6 +35,7 @@ const DEFAULT_REFERENCES_WARNING =
 
 /** Create Model: first the parameters, then the references. */
 export async function openCreateModelDialog(): Promise<void> {
+  const shown = bridge.asShown()
   const loadModelList = requestModelList()
   const parameters = createParametersStep()
   const references = createReferencesStep()
@@ -77,7 +78,7 @@ export async function openCreateModelDialog(): Promise<void> {
     if (isRepeatedClick(event)) return
     const request = { ...parameters.values(), references: references.checkedValues() }
     const result = await dialog.whileBusy(commit, 'creating…', () =>
-      bridge.models.create(request).catch(ipcFailure('create failed')),
+      shown.models.create(request).catch(ipcFailure('create failed')),
     )
     if (result.ok) showModelCreated(dialog, request.name, result)
     else dialog.showFailure(result.reason)

@@ -10,6 +10,7 @@ const WARNING = 'The model folder is moved to the Recycle Bin; every element XML
 
 /** Delete Model. The host asks for confirmation before it deletes anything. */
 export async function openDeleteModelDialog(preselected: string): Promise<void> {
+  const shown = bridge.asShown()
   const picker = createCustomModelPicker(`${ID}-picker`, ({ name, sharedFolder }) =>
     sharedFolder ? `${name} (shared folder)` : name,
   )
@@ -41,7 +42,7 @@ export async function openDeleteModelDialog(preselected: string): Promise<void> 
     const [button, otherButton] = permanent ? [deletePermanently, commit] : [commit, deletePermanently]
     picker.control.disabled = otherButton.disabled = true
     const result: DeleteModelResult = await dialog.whileBusy(button, 'deleting…', () =>
-      bridge.models.delete(name, permanent).catch(ipcFailure('delete failed')),
+      shown.models.delete(name, permanent).catch(ipcFailure('delete failed')),
     )
     picker.control.disabled = otherButton.disabled = false
     if (result.ok) {

@@ -1,4 +1,4 @@
-import { type Refusal, refuse } from '@tarn-forge/common/ipc-result'
+import { messageOf, type Refusal, refuse } from '@tarn-forge/common/ipc-result'
 import { findModel } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ModelRecord } from '../../host/models/channels'
@@ -32,11 +32,11 @@ export function requestModelList(): (dialog: Dialog) => Promise<ModelRecord[] | 
   }
 }
 
-/** Returns a rejection handler that logs the error and turns it into a refusal. */
+/** Returns a rejection handler that logs the error and turns it into a refusal with its reason. */
 export function ipcFailure(what: string) {
   return (error: unknown): Refusal => {
     reportUnexpected(error)
-    return refuse(what)
+    return refuse(`${what}: ${messageOf(error)}`)
   }
 }
 

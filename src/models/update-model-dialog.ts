@@ -1,5 +1,6 @@
 import type { Result } from '@tarn-forge/common/ipc-result'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -14,6 +15,7 @@ export async function openUpdateModelDialog(
   preselected: string,
   mode: 'parameters' | 'references',
 ): Promise<void> {
+  const shown = bridge.asShown()
   const picker = createCustomModelPicker(`${ID}-picker`)
   const parameters = createParametersTab(refreshPreview)
   const references = createReferencesTab(refreshPreview)
@@ -73,7 +75,7 @@ export async function openUpdateModelDialog(
     const { added } = referenceDiff(loaded.moduleReferences, references.references())
     isApplying = true
     const result = await dialog.whileBusy(apply, 'applying…', () =>
-      saveChanges(model, patch, references.references()).catch(ipcFailure('update failed')),
+      saveChanges(shown, model, patch, references.references()).catch(ipcFailure('update failed')),
     )
     isApplying = false
     if (!result.ok) {
@@ -91,18 +93,19 @@ export async function openUpdateModelDialog(
  * a retry doesn't remove a reference twice, which the host would refuse.
  */
 async function saveChanges(
+  { models }: ContextBridge,
   model: ModelRecord,
   patch: ModelDescriptorPatch,
   references: string[],
 ): Promise<Result> {
   const { added, removed } = referenceDiff(model.moduleReferences, references)
   if (Object.keys(patch).length > 0) {
-    const result = await bridge.models.update(model.name, patch)
+    const result = await models.update(model.name, patch)
     if (!result.ok) return result
   }
   const steps = [
-    ...removed.map((entry) => () => bridge.models.removeReference(model.name, entry)),
-    ...added.map((entry) => () => bridge.models.addReference(model.name, entry)),
+    ...removed.map((entry) => () => models.removeReference(model.name, entry)),
+    ...added.map((entry) => () => models.addReference(model.name, entry)),
   ]
   for (const step of steps) {
     const result = await step()

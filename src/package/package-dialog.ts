@@ -1,5 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { PackageRequest } from '../../host/package/channels'
 import { bridge } from '../bridge'
 import type { BuildDrawer } from '../build/build-drawer'
@@ -14,6 +15,7 @@ const DEFAULT_VERSION = '1.0.0'
 
 /** Resolves when the dialog is shown or refused. Every outcome is reported in the drawer. */
 export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
+  const shown = bridge.asShown()
   drawer.showBuildDrawer()
   const refuse = (reason: string) => drawer.appendBuildOutput(`deployable package unavailable: ${reason}`)
   let names: string[]
@@ -24,14 +26,14 @@ export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
   }
   if (names.length > 0) {
     const packages = await createPackageChecklist(names, { id: 'pkg-models', rowClass: 'pkg-model-row' })
-    return openDialog(packages, drawer)
+    return openDialog(shown, packages, drawer)
   }
   refuse(
     'no indexed models — open an AOT folder (File → Open AOT Folder…) and wait for indexing to finish, then build a model.',
   )
 }
 
-function openDialog(checklist: Checklist, drawer: BuildDrawer) {
+function openDialog(shown: ContextBridge, checklist: Checklist, drawer: BuildDrawer) {
   const name = createTextField('Package name', {
     id: 'pkg-name',
     value: 'TarnForgeExtensions',
@@ -69,16 +71,20 @@ function openDialog(checklist: Checklist, drawer: BuildDrawer) {
     const fileName = `${fields.packageName || 'package'}-${fields.version || DEFAULT_VERSION}.zip`
     const outputPath = await dialog.whileBusy(createButton, '', () => bridge.pkg.chooseOutput(fileName))
     dialog.close()
-    if (outputPath) await createAndReport({ ...fields, outputPath }, drawer)
+    if (outputPath) await createAndReport(shown, { ...fields, outputPath }, drawer)
     else drawer.appendBuildOutput('deployable package: cancelled (no output location chosen).')
   }
 }
 
-async function createAndReport(request: PackageRequest, { showBuildDrawer, appendBuildOutput }: BuildDrawer) {
+async function createAndReport(
+  { pkg }: ContextBridge,
+  request: PackageRequest,
+  { showBuildDrawer, appendBuildOutput }: BuildDrawer,
+) {
   showBuildDrawer()
   appendBuildOutput(`creating deployable package for ${request.models.join(', ')}...`)
   try {
-    const { zipPath, sizeBytes, entries, models, warnings, validation } = await bridge.pkg.create(request)
+    const { zipPath, sizeBytes, entries, models, warnings, validation } = await pkg.create(request)
     const size = (sizeBytes / 2 ** 20).toFixed(1)
     appendBuildOutput(
       `SUCCESS: wrote ${zipPath} (${size} MB, ${entries} entries, models: ${models.join(', ')})`,

@@ -29,6 +29,7 @@ const MAX_FAILURE_TOASTS = 3
 
 /** Lets the user pick elements of the project's model and adds them in one request. */
 export function openAddExistingDialog(project: ActiveProjectDetail, folder?: string): void {
+  const shown = bridge.asShown()
   const inProject = new Set(elementsOf(project).map(({ axType, name }) => elementKey(axType, name)))
   const latest = createLatest()
   const delayedQuery = createDebounce(query, FILTER_DEBOUNCE_MS)
@@ -143,7 +144,7 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
       axType: type,
       ...(folder && { folder }),
     }))
-    const result = await bridge.projects
+    const result = await shown.projects
       .addElements({ relPath: project.relPath, elements })
       .catch((error) => refuse(messageOf(error)))
     dialog.close()

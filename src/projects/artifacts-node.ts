@@ -1,6 +1,7 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { isRecord } from '@tarn-forge/common/type-guards'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { ActiveProjectDetail, ProjectArtifact } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
@@ -35,7 +36,7 @@ export function createArtifactsNode(host: ProjectsViewHost) {
     element: tree.element,
     show(project: ActiveProjectDetail | null, projectId: string) {
       // The same project keeps its rows while they reload, so that the tree below doesn't jump.
-      if (project && projectId !== shownId) render(project, [], 'loading…')
+      if (project && projectId !== shownId) render(project, [], bridge.asShown(), 'loading…')
       shown = project
       shownId = projectId
       tree.element.hidden = !project
@@ -47,15 +48,21 @@ export function createArtifactsNode(host: ProjectsViewHost) {
     const isCurrent = latest.begin()
     const project = shown
     if (!project) return
+    const context = bridge.asShown()
     const result =
       (await guardedBridgeCall(bridge.projects.listArtifacts(), LIST_FAILURE)) ?? refuse(LIST_FAILURE)
     if (!isCurrent()) return
     if (result.ok)
-      render(project, result.artifacts, 'no artifacts yet — Save as artifact… from a chat message')
-    else render(project, [], result.reason)
+      render(project, result.artifacts, context, 'no artifacts yet — Save as artifact… from a chat message')
+    else render(project, [], context, result.reason)
   }
 
-  function render(project: ActiveProjectDetail, artifacts: ProjectArtifact[], emptyText: string) {
+  function render(
+    project: ActiveProjectDetail,
+    artifacts: ProjectArtifact[],
+    context: ContextBridge,
+    emptyText: string,
+  ) {
     tree.show('artifacts', [
       {
         key: 'ai',
@@ -66,14 +73,18 @@ export function createArtifactsNode(host: ProjectsViewHost) {
         startsOpen: true,
         children: () =>
           artifacts.length > 0
-            ? artifacts.map((artifact) => artifactNode(project, artifact))
+            ? artifacts.map((artifact) => artifactNode(project, artifact, context))
             : [{ ...messageNode(emptyText), className: 'projects-node' }],
         openMenu: (x, y) => showArtifactsMenu(project, x, y),
       },
     ])
   }
 
-  function artifactNode(project: ActiveProjectDetail, { name, relPath }: ProjectArtifact): TreeNode {
+  function artifactNode(
+    project: ActiveProjectDetail,
+    { name, relPath }: ProjectArtifact,
+    context: ContextBridge,
+  ): TreeNode {
     const path = inProjectFolder(project.relPath, relPath)
     const open = (takesFocus = true) => host.openWorkspaceFile(path, takesFocus)
     return {
@@ -87,17 +98,17 @@ export function createArtifactsNode(host: ProjectsViewHost) {
         showProjectsMenu(x, y, [
           { label: 'Open', run: () => open() },
           { label: 'Reveal in Explorer', run: () => revealInWorkspace(path) },
-          { label: 'Delete', run: () => deleteArtifact(name, path) },
+          { label: 'Delete', run: () => deleteArtifact(context, name, path) },
         ]),
     }
   }
 
-  async function deleteArtifact(name: string, path: string) {
+  async function deleteArtifact({ fsops }: ContextBridge, name: string, path: string) {
     if (
       !(await confirmAction(`Delete artifact "${name}"?`, 'The file is moved to the Recycle Bin.', 'Delete'))
     )
       return
-    const result = await guardedBridgeCall(bridge.fsops.remove(path), 'delete is unavailable')
+    const result = await guardedBridgeCall(fsops.remove(path), 'delete is unavailable')
     if (result && !result.ok) showToast(result.error ?? 'delete failed', 'error')
   }
 

@@ -1,5 +1,6 @@
-import { refuse } from '@tarn-forge/common/ipc-result'
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type {
   ActiveProjectDetail,
   ElementDeleteRequest,
@@ -22,6 +23,7 @@ const UNAVAILABLE_UNDER_UDE = { enabled: false, tooltip: 'Not available in a UDE
 
 export async function elementMenuRows(
   host: ProjectsViewHost,
+  context: ContextBridge,
   project: ActiveProjectDetail,
   element: ProjectElementNode,
 ): Promise<MenuRow[]> {
@@ -29,14 +31,25 @@ export async function elementMenuRows(
   const { name, axType, filePath, startupEligible } = element
   const fileRow = (label: string, run: (filePath: string) => void): MenuRow =>
     filePath ? { label, run: () => run(filePath) } : { label, enabled: false }
-  const startupRow = { label: 'Set as Startup Object', run: () => setStartupObject(relPath, element) }
+  const startupRow = {
+    label: 'Set as Startup Object',
+    run: () => setStartupObject(context, relPath, element),
+  }
   const environment = await bridge.env.active().catch(() => null)
   const availability = environment?.kind === 'ude' ? UNAVAILABLE_UNDER_UDE : {}
   const request = { relPath, model, name, axType }
   const target = changedFile(project, element)
   const editRows: MenuRow[] = [
-    { label: 'Rename Element…', run: () => renameProjectElement(request, target), ...availability },
-    { label: 'Delete Element…', run: () => deleteProjectElement(request, target), ...availability },
+    {
+      label: 'Rename Element…',
+      run: () => renameProjectElement(context, request, target),
+      ...availability,
+    },
+    {
+      label: 'Delete Element…',
+      run: () => deleteProjectElement(context, request, target),
+      ...availability,
+    },
   ]
   return [
     fileRow('Open', host.openSource),
@@ -53,17 +66,21 @@ export async function elementMenuRows(
       label: 'Remove from Project (reference only)',
       run: () =>
         reportProjectResult(
-          bridge.projects.removeElement(relPath, name, axType),
+          context.projects.removeElement(relPath, name, axType),
           `${name} removed from the project`,
         ),
     },
   ]
 }
 
-async function setStartupObject(relPath: string, { name, axType }: ProjectElementNode) {
+async function setStartupObject(
+  { projects }: ContextBridge,
+  relPath: string,
+  { name, axType }: ProjectElementNode,
+) {
   const startupObjectType = axType === 'AxForm' ? 'Form' : axType === 'AxClass' ? 'Class' : 'Output menu item'
   await reportProjectResult(
-    bridge.projects.setProperties(relPath, { startupObjectType, startupObject: name }),
+    projects.setProperties(relPath, { startupObjectType, startupObject: name }),
     `${name} is now the Startup Object`,
   )
 }
@@ -85,21 +102,27 @@ function changedFile({ modelFolder, otherModelCopy }: ActiveProjectDetail, { fil
     : path
 }
 
-async function renameProjectElement(element: ElementDeleteRequest, target: string) {
+async function renameProjectElement(
+  { projects }: ContextBridge,
+  element: ElementDeleteRequest,
+  target: string,
+) {
   const { name, axType } = element
   const title = `Rename ${typeLabel(axType).word} "${name}"`
   const newName = await promptText(title, 'New element name', name, target)
   if (!newName || newName === name) return
   await reportElementOp(
     name,
-    bridge.projects
-      .renameElement({ ...element, newName })
-      .catch(() => refuse('could not rename the element')),
+    projects.renameElement({ ...element, newName }).catch(refuseWithReason),
     `${name} renamed to ${newName} — uses of the old name in code and metadata were not changed`,
   )
 }
 
-async function deleteProjectElement(element: ElementDeleteRequest, target: string) {
+async function deleteProjectElement(
+  { projects }: ContextBridge,
+  element: ElementDeleteRequest,
+  target: string,
+) {
   const { name, axType } = element
   const isConfirmed = await confirmAction(
     `Delete ${typeLabel(axType).word} "${name}"?`,
@@ -110,10 +133,12 @@ async function deleteProjectElement(element: ElementDeleteRequest, target: strin
   if (!isConfirmed) return
   await reportElementOp(
     name,
-    bridge.projects.deleteElement(element).catch(() => refuse('could not delete the element')),
+    projects.deleteElement(element).catch(refuseWithReason),
     `${name} deleted (recycle bin)`,
   )
 }
+
+const refuseWithReason = (error: unknown) => refuse(messageOf(error))
 
 /** The message also names the projects that still list the element. */
 async function reportElementOp(name: string, request: Promise<ElementOpResult>, successText: string) {

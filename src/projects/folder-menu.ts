@@ -1,6 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { ActiveProjectDetail } from '../../host/projects/channels'
-import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { MenuRow } from '../widgets/context-menu'
 import { confirmAction, promptText, SEPARATOR } from './overlays'
@@ -35,7 +35,8 @@ export function addElementRows(project: ActiveProjectDetail, folder?: string): M
 export function folderMenuRows(
   project: ActiveProjectDetail,
   folder: string,
-  moveFolder = (newName: string) => moveProjectFolder(project, folder, newName),
+  context: ContextBridge,
+  moveFolder = (newName: string) => moveProjectFolder(context, project, folder, newName),
 ): MenuRow[] {
   return [
     ...addElementRows(project, folder),
@@ -56,9 +57,14 @@ export function folderMenuRows(
   }
 }
 
-function moveProjectFolder({ relPath }: ActiveProjectDetail, folder: string, newName: string) {
+function moveProjectFolder(
+  { projects }: ContextBridge,
+  { relPath }: ActiveProjectDetail,
+  folder: string,
+  newName: string,
+) {
   void reportProjectResult(
-    bridge.projects.renameFolder(relPath, folder, newName),
+    projects.renameFolder(relPath, folder, newName),
     newName ? `folder renamed to ${newName}` : 'folder deleted — elements moved to the project root',
   )
 }

@@ -1,4 +1,4 @@
-import { refuse } from '@tarn-forge/common/ipc-result'
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
@@ -19,6 +19,7 @@ import { openModalDialog } from '../widgets/modal-dialog'
  * selected if it exists.
  */
 export function openNewProjectDialog(preferredModel = '', onCreated = () => {}): void {
+  const shown = bridge.asShown()
   const name = createTextField('Project name', {
     id: 'project-wizard-name',
     placeholder: 'e.g. FleetUpgrade',
@@ -110,7 +111,7 @@ export function openNewProjectDialog(preferredModel = '', onCreated = () => {}):
     }
 
     const result = await dialog.whileBusy(createButton, 'creating…', () =>
-      bridge.projects.createAt(request).catch(() => refuse('could not create the project')),
+      shown.projects.createAt(request).catch((error: unknown) => refuse(messageOf(error))),
     )
     if (result.ok) {
       dialog.close()

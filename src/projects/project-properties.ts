@@ -42,6 +42,8 @@ export function createProjectProperties() {
     })
   }
   let shown: ActiveProjectDetail | null = null
+  /** The context in which `shown` was read. */
+  let context = bridge.asShown()
   let shownId = ''
   /** The values last loaded or saved. A control that differs from them has an unsaved edit. */
   let baseline: Settings = readControls()
@@ -56,7 +58,8 @@ export function createProjectProperties() {
     },
   }
 
-  function show(project: ActiveProjectDetail | null, projectId: string) {
+  function show(project: ActiveProjectDetail | null, projectId: string, projectContext = context) {
+    context = projectContext
     const typed = readControls()
     if (projectId !== shownId) baseline = typed
     shown = project
@@ -91,7 +94,7 @@ export function createProjectProperties() {
     const [project, projectId, values] = [shown, shownId, readControls()]
     if (!project) return
     const isSaved = await reportProjectResult(
-      bridge.projects.setProperties(project.relPath, changedSince(baseline, values)),
+      context.projects.setProperties(project.relPath, changedSince(baseline, values)),
       'project properties saved',
     )
     if (!isSaved || projectId !== shownId) return

@@ -14,19 +14,19 @@ export async function reportProjectResult(
   return result.ok
 }
 
-/** Returns the response, or shows `failureText` and returns undefined if the request is rejected. */
+/** Returns the response, or shows `failureText` with the reason and returns undefined if the request is rejected. */
 export async function guardedBridgeCall<T>(request: Promise<T>, failureText: string): Promise<T | undefined> {
   try {
     return await request
-  } catch {
-    showToast(failureText, 'error')
+  } catch (error) {
+    showToast(`${failureText}: ${messageOf(error)}`, 'error')
     return undefined
   }
 }
 
 /** Reports only a failure to start; the build service reports the progress. */
-export async function runProjectBuild(): Promise<void> {
-  const result = await guardedBridgeCall(bridge.projects.build(), 'could not start the project build')
+export async function runProjectBuild({ projects } = bridge.asShown()): Promise<void> {
+  const result = await guardedBridgeCall(projects.build(), 'could not start the project build')
   if (result && !result.ok && result.reason) showToast(result.reason, 'error')
 }
 

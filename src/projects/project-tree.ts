@@ -1,5 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { ActiveProjectDetail, ProjectElementNode } from '../../host/projects/channels'
+import { bridge } from '../bridge'
 import { classNames } from '../dom/class-names'
 import { axIcon } from '../explorer/ax-icons'
 import { typeLabel } from '../explorer/type-label'
@@ -33,6 +35,8 @@ export function createProjectTree(
   const tree = createTree('Project elements')
   const grouping = createGroupingBar(render)
   let shown: ActiveProjectDetail | null = null
+  /** The context in which `shown` was read. */
+  let context = bridge.asShown()
   /** Folders without elements. The project file can't store them, so they exist only here. */
   const pendingFolders = new Set<string>()
 
@@ -55,8 +59,9 @@ export function createProjectTree(
     showMessage,
     dropPendingFolders: () => pendingFolders.clear(),
     /** Without a project the rows stay until the caller shows a message. */
-    show(project: ActiveProjectDetail | null, projectId: string) {
+    show(project: ActiveProjectDetail | null, projectId: string, projectContext: ContextBridge) {
       shown = project
+      context = projectContext
       // As a Tab stop of its own, the tree can open its background menu from the keyboard.
       tree.element.tabIndex = project ? 0 : -1
       grouping.follow(project, projectId)
@@ -105,7 +110,7 @@ export function createProjectTree(
         tooltip: 'references with no resolved element file (deleted or renamed?)',
       }),
       ...(grouping.mode() === 'folder' && {
-        openMenu: (x, y) => showProjectsMenu(x, y, folderMenuRows(project, key)),
+        openMenu: (x, y) => showProjectsMenu(x, y, folderMenuRows(project, key, context)),
       }),
     }
   }
@@ -120,7 +125,7 @@ export function createProjectTree(
       ...groupNode(project, { key: folder, label: folder, icon: 'folder', elements: [] }),
       rowClass: 'projects-dimmed',
       tooltip: 'empty folder — add elements via its context menu (it disappears on refresh while empty)',
-      openMenu: (x, y) => showProjectsMenu(x, y, folderMenuRows(project, folder, moveFolder)),
+      openMenu: (x, y) => showProjectsMenu(x, y, folderMenuRows(project, folder, context, moveFolder)),
     }
   }
 
@@ -140,7 +145,7 @@ export function createProjectTree(
         className: classNames('projects-node projects-element', !filePath && 'projects-dimmed'),
         open: filePath ? (takesFocus) => host.openSource(filePath, takesFocus) : undefined,
         openMenu: (x, y) =>
-          void elementMenuRows(host, project, element)
+          void elementMenuRows(host, context, project, element)
             .then((rows) => showProjectsMenu(x, y, rows))
             .catch(reportUnexpected),
       }

@@ -1,5 +1,6 @@
 import './projects-view.css'
 import { createLatest } from '@tarn-forge/common/latest'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { ActiveProjectDetail, ProjectsState } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -23,6 +24,8 @@ import type { ProjectsViewHost } from './projects-view-host'
 export function createProjectsView(host: ProjectsViewHost): View {
   const latest = createLatest()
   let state: ProjectsState | undefined
+  /** The context in which `state` was read. */
+  let context = bridge.asShown()
   /** True from a change of the projects or the workspace until the state after it is shown. */
   let isOutdated = true
   let shownId = ''
@@ -45,7 +48,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
     }),
     projectButton('Build', {
       title: 'Build the active project (element-scoped compile; honors Synchronize database on build)',
-      onclick: runProjectBuild,
+      onclick: () => runProjectBuild(context),
     }),
   ]
   const toolbar = h(
@@ -74,7 +77,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
   const git = createGitStrip(host.showSourceControl)
   const properties = createProjectProperties()
   const tree = createProjectTree(host, ({ relPath }) => [
-    { label: 'Build Project', run: runProjectBuild },
+    { label: 'Build Project', run: () => runProjectBuild(context) },
     SEPARATOR,
     git.menuRow(),
     {
@@ -120,14 +123,16 @@ export function createProjectsView(host: ProjectsViewHost): View {
 
   async function loadState() {
     const isCurrent = latest.begin()
+    const shown = bridge.asShown()
     const result = await bridge.projects.state().catch(() => null)
     if (!isCurrent()) return
-    if (result) show(result)
+    if (result) show(result, shown)
     else tree.showMessage("Projects can't be loaded.")
   }
 
-  function show(newState: ProjectsState) {
+  function show(newState: ProjectsState, stateContext: ContextBridge) {
     state = newState
+    context = stateContext
     const { active, workspaceRoot } = state
     // Projects in different workspaces can have the same relative path.
     const projectId = active ? `${workspaceRoot}/${active.relPath}` : ''
@@ -138,9 +143,9 @@ export function createProjectsView(host: ProjectsViewHost): View {
       artifacts.show(active, projectId)
       git.show(active && workspaceRoot ? projectFolderPath(workspaceRoot, active.relPath) : null)
     }
-    tree.show(active, projectId)
+    tree.show(active, projectId, context)
     if (!active) tree.showMessage(...emptyMessage(state))
-    properties.show(active, projectId)
+    properties.show(active, projectId, context)
     renderHeader()
   }
 
@@ -161,13 +166,13 @@ export function createProjectsView(host: ProjectsViewHost): View {
   async function activate(relPath: string | null) {
     const successText = relPath ? 'project activated' : 'project closed'
     // After a refusal the picker must show the project that is still active.
-    if (!(await reportProjectResult(bridge.projects.setActive(relPath), successText))) renderHeader()
+    if (!(await reportProjectResult(context.projects.setActive(relPath), successText))) renderHeader()
   }
 
   async function deleteProject() {
     const project = state?.active
     if (project)
-      await reportProjectResult(bridge.projects.remove(project.relPath), `project "${project.name}" deleted`)
+      await reportProjectResult(context.projects.remove(project.relPath), `project "${project.name}" deleted`)
   }
 }
 

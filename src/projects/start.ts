@@ -24,7 +24,7 @@ export function startProjects({ sideBar, layout, menus, opener }: Workbench): vo
   sideBar.addView(activities.projects, view)
 
   menus.handle('menu:run-build-project', () => dispatch('xpp:build-project'))
-  onPageEvent('xpp:build-project', runProjectBuild)
+  onPageEvent('xpp:build-project', () => void runProjectBuild())
   /** Created in this window, and without a project until now. */
   let newModel: string | undefined
   onPageEvent('xpp:model-created', (detail) => {

@@ -1,5 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import type { ContextBridge } from '../../host/bridge/channels'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
 import { showGeneratedElement, waitForIndex } from './generated-element'
@@ -11,6 +12,7 @@ type ExtendedElement = Pick<IndexElementRow, 'name' | 'type' | 'file_path'>
 export async function createExtensionInActiveProject(
   element: ExtendedElement,
   { activeModel: projectModel }: { activeModel: string },
+  shown = bridge.asShown(),
 ): Promise<void> {
   const suggestion = await bridge.modelRefs.suggest({ projectModel, elementFilePath: element.file_path })
   if (!suggestion.ok) {
@@ -19,15 +21,15 @@ export async function createExtensionInActiveProject(
   }
   const { elementModel, missing, addable } = suggestion
   try {
-    if (missing.length === 0 && (await generateIfReferenced(element, projectModel))) return
-    const reference = await offerModelReference({
+    if (missing.length === 0 && (await generateIfReferenced(shown, element, projectModel))) return
+    const reference = await offerModelReference(shown, {
       elementName: element.name,
       elementModel,
       projectModel,
       addable: missing.length === 0 || addable.length > 0,
     })
     if (reference !== 'stopped')
-      await generateExtensionWithRetry(element, projectModel, reference === 'added')
+      await generateExtensionWithRetry(shown, element, projectModel, reference === 'added')
   } catch (error) {
     showToast(`extension generation failed: ${messageOf(error)}`, 'error')
   }
@@ -37,9 +39,13 @@ export async function createExtensionInActiveProject(
  * Returns false if the host asks for a reference. The suggestion counts the references of every model in the module,
  * while generating requires the model's own.
  */
-async function generateIfReferenced(element: ExtendedElement, model: string): Promise<boolean> {
+async function generateIfReferenced(
+  shown: ContextBridge,
+  element: ExtendedElement,
+  model: string,
+): Promise<boolean> {
   try {
-    await generateEmptyExtension(element, model)
+    await generateEmptyExtension(shown, element, model)
     return true
   } catch (error) {
     if (missingReferenceOf(error)) return false
@@ -47,25 +53,30 @@ async function generateIfReferenced(element: ExtendedElement, model: string): Pr
   }
 }
 
-async function generateExtensionWithRetry(element: ExtendedElement, model: string, isReferenceNew: boolean) {
+async function generateExtensionWithRetry(
+  shown: ContextBridge,
+  element: ExtendedElement,
+  model: string,
+  isReferenceNew: boolean,
+) {
   try {
-    await generateEmptyExtension(element, model)
+    await generateEmptyExtension(shown, element, model)
   } catch (error) {
     if (!isReferenceNew || !missingReferenceOf(error)) throw error
     // The index hasn't read the changed descriptor yet.
     await waitForIndex()
-    await generateEmptyExtension(element, model)
+    await generateEmptyExtension(shown, element, model)
   }
 }
 
-async function generateEmptyExtension({ name, type }: ExtendedElement, model: string) {
+async function generateEmptyExtension(shown: ContextBridge, { name, type }: ExtendedElement, model: string) {
   const isTable = type === 'AxTable'
-  const { relPath } = await bridge.scaffold.generate({
+  const { relPath } = await shown.scaffold.generate({
     ...(isTable ? { kind: 'tableExtension', fields: [] } : { kind: 'classExtension' }),
     model,
     module: model,
     targetName: name,
   })
   showToast(`wrote ${relPath}`)
-  showGeneratedElement(relPath, 'Extensions')
+  showGeneratedElement(shown, relPath, 'Extensions')
 }

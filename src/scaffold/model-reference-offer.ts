@@ -1,6 +1,7 @@
 import type { CodedError } from '@tarn-forge/common/coded-error'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { MissingReference, MissingReferenceCode } from '../../host/scaffold/channels'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
@@ -14,15 +15,16 @@ export function missingReferenceOf(error: unknown): MissingReference | undefined
 
 /** Shows the card and adds the reference if the user accepts. "stopped" means canceled or failed. */
 export async function offerModelReference(
+  { models }: ContextBridge,
   input: ModelReferenceCardInput,
 ): Promise<'added' | 'skipped' | 'stopped'> {
   const outcome = await showModelReferenceCard(input)
   if (outcome !== 'accept') return outcome === 'proceed' ? 'skipped' : 'stopped'
 
   const { projectModel, elementModel } = input
-  const result = await bridge.models
+  const result = await models
     .addReference(projectModel, elementModel)
-    .catch((error) => refuse(messageOf(error)))
+    .catch((error: unknown) => refuse(messageOf(error)))
   if (!result.ok) {
     showToast(`reference not added: ${result.reason || 'unknown error'}`, 'error')
     return 'stopped'
@@ -40,6 +42,7 @@ export async function offerModelReference(
  * otherwise the caller still has to report the failure.
  */
 export async function offerModelReferenceAfterFailure(
+  shown: ContextBridge,
   failure: unknown,
   retry: () => Promise<void>,
 ): Promise<boolean> {
@@ -49,7 +52,7 @@ export async function offerModelReferenceAfterFailure(
   if (anchor?.source !== 'project' || !anchor.activeModel) return false
 
   const input = { ...missing, projectModel: anchor.activeModel, addable: true }
-  if ((await offerModelReference(input)) === 'stopped') return false
+  if ((await offerModelReference(shown, input)) === 'stopped') return false
   await retry()
   return true
 }

@@ -50,6 +50,7 @@ export function isScaffoldKind(kind: unknown): kind is ScaffoldKind {
 }
 
 export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = {}): void {
+  const shown = bridge.asShown()
   const form = createForm(kind, prefill)
   /** Stays set after a success, so that a double click sends one request. */
   let isSubmitted = false
@@ -98,16 +99,16 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
     dialog.status.show('generating...')
     const request = form.read()
     try {
-      const { relPath, isTargetUnknown } = await bridge.scaffold.generate(request)
+      const { relPath, isTargetUnknown } = await shown.scaffold.generate(request)
       dialog.status.show(`wrote ${relPath}`, 'ok')
       if (isTargetUnknown) {
         const note = 'was not found in the index — it may be stale, or the element is new'
         showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
       }
-      showGeneratedElement(relPath, prefill.folder)
+      showGeneratedElement(shown, relPath, prefill.folder)
       setTimeout(dialog.close, CLOSE_DELAY_MS)
     } catch (error) {
-      if (dialog.isOpen() && (await offerModelReferenceAfterFailure(error, generate))) return
+      if (dialog.isOpen() && (await offerModelReferenceAfterFailure(shown, error, generate))) return
       isSubmitted = false
       dialog.showFailure(`error: ${messageOf(error)}`)
     }

@@ -87,6 +87,12 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   })
   helpToggle.setAttribute('aria-controls', help.id)
 
+  bridge.context.onChanged((_context, isOtherRoot) => {
+    if (!isOtherRoot) return
+    latest.cancel()
+    areResultsCurrent = false
+    results.show([])
+  })
   // Search again when another metadata root has been indexed, and as an incomplete index grows.
   bridge.aot.onIndexed((notice) => {
     if (!('background' in notice) || areResultsPartial) update()

@@ -1,6 +1,7 @@
 import './context-menu.css'
 import { createCleanup } from '@tarn-forge/common/cleanup'
 import { createDebounce } from '@tarn-forge/common/debounce'
+import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { createTypeAhead } from './type-ahead'
@@ -58,9 +59,12 @@ export function openContextMenu({ x, y, rows, classes, id }: ContextMenuOptions)
   if (id) menu.id = id
 
   const unwatch = watchMenu(menu, close)
+  // Its rows act on what the user has seen in the environment and folder that are open now.
+  const unfollow = bridge.context.onChanged(() => close())
   function close(byPress = false) {
     if (!menu.isConnected) return
     unwatch()
+    unfollow()
     const hadFocus = menu.contains(document.activeElement)
     menu.remove()
     closeCurrent = undefined

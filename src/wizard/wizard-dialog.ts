@@ -38,6 +38,7 @@ export async function openWizardDialog(
   await Promise.race([activeDestination, new Promise((resolve) => setTimeout(resolve, DESTINATION_WAIT_MS))])
 
   const { steps } = wizard
+  const shown = bridge.asShown()
   const context = wizard.makeContext(prefill)
   /** The index of the shown step; `steps.length` for the Summary. */
   let current = 0
@@ -266,7 +267,7 @@ export async function openWizardDialog(
 
   async function showSummary(summary: HTMLElement) {
     summary.append(h('p', { className: 'wizard-summary-status note' }, 'generating preview…'))
-    const preview = await bridge.wizard.preview(buildRequest()).catch(failureOf('preview'))
+    const preview = await shown.wizard.preview(buildRequest()).catch(failureOf('preview'))
     if (!summary.isConnected) return
     if (!preview.ok) return summary.replaceChildren(errorLine(preview.reason || 'preview failed'))
     summary.replaceChildren(...renderWizardPlan(preview.files, preview.existing), openAfter.element)
@@ -285,7 +286,7 @@ export async function openWizardDialog(
     if (document.activeElement === finish) openAfter.focus()
     isCommitting = true
     updateFrame()
-    const result = await bridge.wizard.commit(buildRequest()).catch(failureOf('commit'))
+    const result = await shown.wizard.commit(buildRequest()).catch(failureOf('commit'))
     isCommitting = false
     if (result.ok) {
       dialog.close()

@@ -23,6 +23,8 @@ const emptyTestTree: TestTree = { models: [], classCount: 0, methodCount: 0 }
 /** The Testing view. The run's state comes only from the host, so every window shows the same run. */
 export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, output: LogView): View {
   let tests = emptyTestTree
+  /** The context in which `tests` were discovered. */
+  let shown = bridge.asShown()
   let running = false
   const latestDiscovery = createLatest()
 
@@ -75,8 +77,10 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   /** The status line then shows a problem of the discovery, or else `lastRun`, or else the counts. */
   async function rediscoverTests(lastRun?: string) {
     const isCurrent = latestDiscovery.begin()
+    const context = bridge.asShown()
     const result = await bridge.tests.discover({}).catch(() => null)
     if (!isCurrent()) return
+    shown = context
     showTests(result?.tree ?? emptyTestTree)
     showStatus(describeDiscoveryProblem(result) ?? lastRun)
   }
@@ -87,7 +91,7 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
 
   async function startTestRun(classes: TestClass[], method?: string) {
     outputSection.open = true
-    const result = await bridge.tests.start({
+    const result = await shown.tests.start({
       classes: classes.map(({ name }) => name),
       tests: classes.flatMap(({ name: className, methods }) =>
         methods.map(({ name }) => ({ className, method: name })),

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { ShownContext } from '../../environment/channels'
 import { PAGE_RECEIVE, PAGE_SEND } from '../../shell/desktop-shell'
 import type { TarnForgeBridge } from '../channels'
 import type { HostMessage, PageMessage } from '../messages'
@@ -46,6 +47,24 @@ test('each registration receives pushes until it is unsubscribed', () => {
     ['menu:edit-find', []],
     ['menu:open', ['a', 2]],
   ])
+})
+
+test('a change belongs to the context in which the user chose it', async () => {
+  const { bridge, sent, receive } = openBridge()
+  const context = (number: number) => ({ number }) as ShownContext
+  const dialog = bridge.asShown()
+  void dialog.models.delete('Isv')
+  const { id } = sent[0] as { id: number }
+  receive({ kind: 'response', id, value: context(3) })
+  receive({ kind: 'push', channel: 'context:changed', args: [context(4), true] })
+  void dialog.models.delete('Isv')
+  void bridge.asShown().models.delete('Isv')
+  void bridge.models.delete('Isv')
+  await expect.poll(() => sent.length).toBe(5)
+  const changes = sent.flatMap((message) =>
+    message.channel === 'models:delete' && 'context' in message ? message.context : [],
+  )
+  expect(changes.toSorted()).toEqual([3, 3, 4])
 })
 
 test('a response to a request from before a reload is ignored', async () => {
