@@ -127,7 +127,7 @@ async function deleteProjectElement(
   const isConfirmed = await confirmAction(
     `Delete ${typeLabel(axType).word} "${name}"?`,
     'The element XML is moved to the Recycle Bin and the reference is removed from every project. ' +
-      `Undo = recycle-bin restore + re-add.\n${target}`,
+      `Undo = recycle-bin restore + re-add.${target && `\n${target}`}`,
     'Delete',
   )
   if (!isConfirmed) return
