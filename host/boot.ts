@@ -19,7 +19,7 @@ import { startDesignerService } from './designer/start'
 import { createFileChangeLock } from './disk/change-files'
 import { askInContext } from './environment/ask-in-context'
 import { followSettings } from './environment/follow-settings'
-import { resolveCurrentMetadataRoot } from './environment/metadata-root'
+import { findDownloadedMetadata, resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { createOpenContext } from './environment/open-context'
 import { startEnvironmentService } from './environment/start'
 import { createToolchainFinder } from './environment/toolchain'
@@ -56,7 +56,6 @@ import { startStatusService } from './status/start'
 import { createStatusStore } from './status/status-store'
 import { startTerminalService } from './terminal/start'
 import { createTextTaskRunner } from './text-tasks/run-text-task'
-import { detectUdeAssetsRoot } from './ude-metadata/assets-folder'
 import { startUpdateService } from './update/start'
 import { startWebLinksService } from './web-links/start'
 import { startWindowService } from './windows/start'
@@ -82,18 +81,21 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   const windows = createWorkbenchWindows(host, { splash })
 
   splash.open()
-  const repairs = await repairFiles(host)
+  const notices = await repairFiles(host)
   splash.showStatus('Resolving metadata root…')
-  const metadataRoot = resolveCurrentMetadataRoot(host.settings)
+  const metadataRoot = await resolveCurrentMetadataRoot(host.settings)
   host.openContext.replace({ metadata: metadataRoot })
-  if (metadataRoot.unavailableReason) console.log(`[aot] ${metadataRoot.unavailableReason}`)
+  if (metadataRoot.unavailableReason) {
+    console.log(`[aot] ${metadataRoot.unavailableReason}`)
+    notices.push(metadataRoot.unavailableReason)
+  }
   const workspaceRoot = host.openContext.current().workspace.root
   const shownRepository = await findShownRepository(workspaceRoot, metadataRoot.root)
   const repositoryFolders = [metadataRoot.root, workspaceRoot ?? '', shownRepository?.root ?? '']
-  repairs.push(...(await repairRepositories(repositoryFolders, host.status)))
+  notices.push(...(await repairRepositories(repositoryFolders, host.status)))
   startStatusService(host)
   const settingsDamage = startSettingsService(host)
-  if (settingsDamage) repairs.push(settingsDamage)
+  if (settingsDamage) notices.push(settingsDamage)
   startAosService(host)
   const applyRootSettings = followSettings(host)
   startEnvironmentService(host, applyRootSettings)
@@ -119,7 +121,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   const { findToolchain, findOnAllDrives } = createToolchainFinder(host.settings, host.openContext)
   startFirstRunService(host, {
     detectToolchain: findOnAllDrives,
-    detectUdeAssets: detectUdeAssetsRoot,
+    detectUdeAssets: () => findDownloadedMetadata(host.settings.load()),
     isElevated,
     hasD365Tools,
   })
@@ -131,7 +133,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     getAotRoot,
     reindexFiles,
     onSaved: (path) => projects.followFiles({ changed: [path] }),
-    repairs,
+    notices,
   })
   const menu = startMenuService(host, {
     workspace,
@@ -228,7 +230,6 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     metadataRoot: getAotRoot,
   })
   startDeployService(host, {
-    getAotRoot,
     activeProject: () => projects.getActiveProjectFile()?.relPath ?? null,
     findToolchain,
     records,

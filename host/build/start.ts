@@ -5,6 +5,7 @@ import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { AotService } from '../aot/aot-service'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
+import { findForeignFolder } from '../environment/folder-owners'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -30,7 +31,7 @@ interface Dependencies extends Pick<MissingChangesDeps, 'unsavedDocuments'> {
 }
 
 export function startBuildService(
-  { router, openContext, status, log, operations, rootSwitch, runTextTask }: HostContext,
+  { router, settings, openContext, status, log, operations, rootSwitch, runTextTask }: HostContext,
   {
     aot,
     getAotRoot,
@@ -73,6 +74,7 @@ export function startBuildService(
     operations,
     packageFolders: () => findToolchain().folders,
     profileKind,
+    foreignFolder: () => findForeignFolder(settings.load(), openContext.current()),
     records,
     missingChanges,
     isElevated,

@@ -26,6 +26,7 @@ function setUp(deps: Partial<SyncServiceDeps> = {}) {
     ...testHost(),
     packageFolders: () => detectToolchain(tools).folders,
     profileKind: () => 'local-onebox',
+    foreignFolder: async () => undefined,
     records: createBuildRecords(tempFolder()),
     missingChanges: { describe: async () => 'without the unbuilt changes in Other' },
     isElevated: async () => true,
@@ -101,7 +102,8 @@ test.each([
   expect(await run(FULL)).toEqual({ ok: false, reason })
 })
 
-test('checks the scope, elevation, the binaries and d365fo.tools, in this order', async () => {
+test('checks the folder, the scope, elevation, the binaries and d365fo.tools, in this order', async () => {
+  expect(await setUp({ foreignFolder: async () => 'of B' }).run(FULL)).toEqual(refusal('of B'))
   let elevated = false
   const { run, powershell } = setUp({ isElevated: async () => elevated })
   powershell.setOptions({ installed: false })

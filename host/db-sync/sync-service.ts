@@ -18,6 +18,8 @@ export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'>
   /** Like `profileKind`, they are read at every run. */
   packageFolders(): PackageFolders
   profileKind(): EnvironmentProfile['kind']
+  /** Returns why the open metadata folder doesn't belong to the environment whose database is synchronized. */
+  foreignFolder(): Promise<string | undefined>
   records: Pick<BuildRecords, 'findOutdated'>
   missingChanges: Pick<MissingChanges, 'describe'>
   isElevated(signal: AbortSignal): Promise<boolean>
@@ -42,6 +44,8 @@ export function createSyncService(deps: SyncServiceDeps): SyncService {
   const operation = createLongRunningOperation({ channel: 'aos', kind: 'db sync', log, registry })
 
   async function sync(request: SyncRequest, signal: AbortSignal): Promise<SyncEnding> {
+    const refusal = await deps.foreignFolder()
+    if (refusal) return refused(refusal)
     if (deps.profileKind() === 'ude') return syncInCloud(request, deps.ude?.(), deps.onOutput, signal)
     return syncLocally(request, deps, signal)
   }

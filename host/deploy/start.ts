@@ -7,7 +7,7 @@ import type { MissingChanges } from '../build/missing-changes'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import type { DeployLedger } from '../deploy-ledger/deploy-ledger'
-import { findRootMismatch } from '../environment/follow-settings'
+import { findForeignFolder } from '../environment/folder-owners'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
@@ -28,7 +28,6 @@ import { idleState } from './pipeline'
 import { createUdeDeployPipeline } from './ude-pipeline'
 
 interface Dependencies {
-  getAotRoot(): string
   activeProject(): string | null
   findToolchain: FindToolchain
   records: BuildRecords
@@ -40,21 +39,13 @@ interface Dependencies {
 
 export function startDeployService(
   { router, settings, openContext, status, log, operations, shell }: HostContext,
-  {
-    getAotRoot,
-    activeProject,
-    findToolchain,
-    records,
-    missingChanges,
-    buildRun,
-    cancelBuild,
-    ledger,
-  }: Dependencies,
+  { activeProject, findToolchain, records, missingChanges, buildRun, cancelBuild, ledger }: Dependencies,
 ): void {
   const activeProfile = () => openContext.current().environment
   const isUdeProfile = () => activeProfile().kind === 'ude'
   const oneboxEnvUrl = () => optionalString(settings.load().aosBaseUrl)?.trim() || 'local'
   const activeConfigId = () => openContext.current().metadata.configId
+  const foreignFolder = () => findForeignFolder(settings.load(), openContext.current())
   const output = createBuildOutput(
     (chunk) => router.broadcast('build:output', chunk),
     (line) => status.logLine('aos', line),
@@ -68,6 +59,7 @@ export function startDeployService(
     operations,
     packageFolders: () => findToolchain().folders,
     profileKind: () => activeProfile().kind,
+    foreignFolder,
     records,
     missingChanges,
     isElevated,
@@ -116,15 +108,13 @@ export function startDeployService(
     if (incremental) return INCREMENTAL_DEPLOY_UNAVAILABLE
     if (!isNonEmptyString(module))
       return { ...idleState(null), stage: 'failed', error: 'deploy requires a module' }
-    const mismatch = await findRootMismatch(settings, getAotRoot())
-    if (mismatch) return { ...idleState(module), stage: 'failed', error: mismatch }
+    const refusal = await foreignFolder()
+    if (refusal) return { ...idleState(module), stage: 'failed', error: refusal }
     const profile = activeProfile()
     return profile.kind === 'ude' ? ude.run(module, profile, dbSync) : onebox.run(module)
   })
   router.handle('deploy:sync', async (_from, model) => {
     if (!isNonEmptyString(model)) return SYNC_REQUIRES_MODEL
-    const mismatch = await findRootMismatch(settings, getAotRoot())
-    if (mismatch) return { stage: 'failed', error: mismatch }
     const stopHeartbeat = output.startHeartbeat(() => `synchronizing the database for ${model}`)
     const result = await sync.run({ model, scope: { scope: 'full' } }).finally(stopHeartbeat)
     output.flush()

@@ -76,6 +76,12 @@ export async function isRealPathInside(root: string, path: string): Promise<bool
   return isInside(realRoot, realPath, true)
 }
 
+/** Returns whether both paths lead to the same folder after resolving all symbolic links. */
+export async function isSameFolder(a: string, b: string): Promise<boolean> {
+  const [realA, realB] = await Promise.all([resolveLinks(a), resolveLinks(b)])
+  return relativeInside(realA, realB) === ''
+}
+
 /**
  * Returns the path in the letter case that it has on disk; a path that contains links is returned unchanged.
  * Windows accepts any case, but documents and the index need one spelling per file.

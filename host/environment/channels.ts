@@ -26,6 +26,8 @@ export interface ShownContext {
   environment: EnvironmentProfile
   /** The open metadata folder. */
   root: string
+  /** Tells the user why `root` isn't the folder that the environment's profile names; null if it is. */
+  otherFolder: string | null
   workspace: string | null
 }
 

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { createAotRootChooser } from '../aot/aot-root-chooser'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { rootSwitchHost } from '../testing/root-switch-host'
-import { findRootMismatch, followSettings } from './follow-settings'
+import { followSettings } from './follow-settings'
 import { startEnvironmentService } from './start'
 
 const profile = (name: string) => ({ kind: 'local-onebox', name, metadataRoot: `/${name}` })
@@ -24,9 +24,7 @@ test('a changed setting switches the root once, also when the environment picker
   const { settings, switches, apply, setActive, request, ...host } = start()
   startEnvironmentService({ ...host, settings }, apply)
   setActive('b')
-  expect(await findRootMismatch(settings, '/a')).toContain('is /a, but the settings name /b')
   await expect.poll(() => switches).toEqual([{ root: '/b', configId: null }])
-  expect(await findRootMismatch(settings, '/b/')).toBeUndefined()
 
   const changed = new Promise<void>((resolve) => settings.onChanged(resolve))
   await request('env:set-active', 'a')
@@ -43,7 +41,6 @@ test('an unknown profile switches nothing', async () => {
   await changed
   await delay(0)
   expect(switches).toEqual([])
-  expect(await findRootMismatch(settings, '/a')).toContain('no valid environment profile named "c"')
 })
 
 test('a folder opened by the user replaces the one of XPP_AOT_ROOT', async () => {
@@ -53,5 +50,4 @@ test('a folder opened by the user replaces the one of XPP_AOT_ROOT', async () =>
   const shell = { ...host.shell, chooseFolder: async () => folder }
   expect(await createAotRootChooser({ ...host, shell }, apply)({} as ShellWindow)).toBe(true)
   await expect.poll(() => switches).toEqual([{ root: folder, configId: null }])
-  expect(await findRootMismatch(host.settings, folder)).toBeUndefined()
 })

@@ -1,11 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { SUPERSEDED } from '../aot/root-switch'
-import { relativeInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
-import type { SettingsFile } from '../settings/settings-file'
 import { getWorkspace } from '../workspace/workspace-settings'
-import { resolveCurrentMetadataRootAsync } from './metadata-root'
+import { resolveCurrentMetadataRoot } from './metadata-root'
 import { environmentProfiles, metadataConfigs } from './stored-entries'
 
 /**
@@ -31,46 +29,35 @@ export function followSettings({
   let applied = readKeys()
 
   async function apply() {
-    applied = readKeys()
-    const metadata = await resolveCurrentMetadataRootAsync(settings)
+    const keys = readKeys()
+    applied = keys
+    const metadata = await resolveCurrentMetadataRoot(settings)
+    // The user may have chosen something else while the folder was looked for.
+    if (!isDeepStrictEqual(readKeys(), keys)) throw new Error(SUPERSEDED)
     const { root, configId, unavailableReason } = metadata
     if (unavailableReason) status.logLine('aot', unavailableReason)
-    openContext.replace({ ...readSelection(), metadata })
+    const stored = settings.load()
+    const environment = environmentProfiles.active(stored)
+    // With an unknown profile, the open environment stays. The settings service reports it.
+    const isUnknown = environmentProfiles.findUnknownActive(stored) !== undefined
+    openContext.replace({ ...(!isUnknown && { environment }), workspace: getWorkspace(stored), metadata })
     // The first step switches the index in the same tick, so nobody finds the new root with the old index.
     await openContext.follow(() => rootSwitch.hotSwapRoot(root, configId))
     return { root, unavailableReason }
   }
 
-  /** What the settings name, besides the metadata root. */
-  function readSelection() {
-    const stored = settings.load()
-    const workspace = getWorkspace(stored)
-    // With an unknown profile, nothing is switched. The settings service reports it.
-    if (environmentProfiles.findUnknownActive(stored)) return { workspace }
-    return { environment: environmentProfiles.active(stored), workspace }
-  }
-
   settings.onChanged(() => {
-    if (isDeepStrictEqual(readKeys(), applied) || environmentProfiles.findUnknownActive(settings.load()))
-      return openContext.replace(readSelection())
-    apply().catch((error) => {
-      if (messageOf(error) !== SUPERSEDED) status.logLine('aot', `root switch failed: ${messageOf(error)}`)
-    })
+    const stored = settings.load()
+    if (!isDeepStrictEqual(readKeys(), applied) && !environmentProfiles.findUnknownActive(stored)) {
+      apply().catch((error) => {
+        if (messageOf(error) !== SUPERSEDED) status.logLine('aot', `root switch failed: ${messageOf(error)}`)
+      })
+      return
+    }
+    // Only `apply` opens another environment, together with its folder. The implicit one has no profile.
+    const { name, metadataRoot } = openContext.current().environment
+    const environment = metadataRoot ? environmentProfiles.find(stored, name) : null
+    openContext.replace({ ...(environment && { environment }), workspace: getWorkspace(stored) })
   })
   return apply
-}
-
-/**
- * Returns why the open metadata folder may not be the one of the active environment, or undefined if it is. The two
- * differ while a switch is about to begin, and after a change of the active profile's folder.
- */
-export async function findRootMismatch(
-  settings: Pick<SettingsFile, 'load'>,
-  openRoot: string,
-): Promise<string | undefined> {
-  const unknown = environmentProfiles.findUnknownActive(settings.load())
-  if (unknown) return `${unknown} — click the environment in the status bar and select one`
-  const { root } = await resolveCurrentMetadataRootAsync(settings)
-  if (relativeInside(root, openRoot) === '') return undefined
-  return `the open metadata folder is ${openRoot}, but the settings name ${root} — open the right one with File → Open AOT Folder…`
 }

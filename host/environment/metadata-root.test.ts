@@ -1,14 +1,15 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SettingsEnvelope } from '../settings/envelope'
 import { udeProfile as ude } from '../testing/ude-profile'
 import { defaultAotRoot } from './default-root'
-import { resolveMetadataRoot, retargetRootChoice } from './metadata-root'
+import { resolveCurrentMetadataRoot, resolveMetadataRoot, retargetRootChoice } from './metadata-root'
 import { environmentProfiles } from './stored-entries'
 
 const here = process.cwd()
+const noSources = { defaultRoot: () => '/default', detectUdeAssets: async () => null }
 const local = { kind: 'local-onebox', name: 'vm', metadataRoot: '/gone' }
 const profiles = { environmentProfiles: [local, ude], aotRoot: '/legacy' }
 const onLocal = { ...profiles, activeEnvironmentProfile: 'vm' }
@@ -48,13 +49,18 @@ test.each<[string, SettingsEnvelope, object, object]>([
   [
     'a UDE profile falls back to downloaded metadata',
     onUde,
-    { detectUdeAssets: () => '/assets' },
-    { root: '/assets', source: 'ude-assets', unavailableReason: null },
+    { detectUdeAssets: async () => '/assets' },
+    {
+      root: '/assets',
+      source: 'ude-assets',
+      unavailableReason:
+        '/gone, the metadata folder of "cloud", does not exist; the downloaded metadata in /assets is open',
+    },
   ],
   [
     'a UDE profile without a download falls back to the default',
     onUde,
-    { detectUdeAssets: () => null },
+    {},
     {
       root: '/default',
       source: 'default',
@@ -62,10 +68,15 @@ test.each<[string, SettingsEnvelope, object, object]>([
     },
   ],
   [
-    'an invalid profile is ignored',
-    { ...onLocal, environmentProfiles: [{ ...local, kind: 'x' }, local] },
+    'an invalid profile is reported',
+    { ...onLocal, environmentProfiles: [{ ...local, kind: 'x' }] },
     {},
-    { root: '/legacy', source: 'legacy-setting' },
+    {
+      root: '/legacy',
+      source: 'legacy-setting',
+      unavailableReason:
+        'no valid environment profile named "vm"; /legacy is open, and nothing is deployed until this is corrected',
+    },
   ],
   [
     'nothing is stored',
@@ -73,8 +84,33 @@ test.each<[string, SettingsEnvelope, object, object]>([
     {},
     { root: '/default', source: 'default', configId: null, unavailableReason: null },
   ],
-])('%s', (_what, settings, sources, expected) => {
-  expect(resolveMetadataRoot(settings, { defaultRoot: () => '/default', ...sources })).toMatchObject(expected)
+])('%s', async (_what, settings, sources, expected) => {
+  expect(await resolveMetadataRoot(settings, { ...noSources, ...sources })).toMatchObject(expected)
+})
+
+test('what replaces a missing folder or a mistyped profile never belongs to another environment', async () => {
+  const packages = { 'P/Descriptor/P.xml': '', 'P/P/AxClass/A.xml': '' }
+  const files = ['10.0.41', '10.0.40'].flatMap((version) =>
+    Object.keys(packages).map((path) => [`Microsoft/Dynamics365/${version}/${path}`, '']),
+  )
+  const localAppData = tempFolder(Object.fromEntries(files))
+  const home = tempFolder()
+  vi.stubEnv('LOCALAPPDATA', localAppData)
+  vi.stubEnv('XPP_AOT_ROOT', '')
+  vi.stubEnv(process.platform === 'win32' ? 'USERPROFILE' : 'HOME', home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const assets = (version: string) => join(localAppData, 'Microsoft', 'Dynamics365', version)
+  const openWith = async (active: string, ...taken: string[]) => {
+    const others = taken.map((metadataRoot) => ({ ...ude, name: metadataRoot, metadataRoot }))
+    const stored = { environmentProfiles: [ude, ...others], activeEnvironmentProfile: active }
+    return (await resolveCurrentMetadataRoot({ load: () => stored })).root
+  }
+  expect(await openWith('cloud')).toBe(assets('10.0.41'))
+  expect(await openWith('cloud', assets('10.0.41'))).toBe(assets('10.0.40'))
+  const all = [assets('10.0.41'), assets('10.0.40')]
+  expect(await openWith('cloud', ...all)).toBe(defaultAotRoot())
+  for (const active of ['cloud', 'clodu'])
+    expect(await openWith(active, ...all, defaultAotRoot())).toBe(join(home, '.tarn-forge', 'aot'))
 })
 
 test.each<[SettingsEnvelope, object]>([
@@ -85,10 +121,10 @@ test.each<[SettingsEnvelope, object]>([
     { carrier: 'legacy', configId: null },
   ],
   [{}, { carrier: 'legacy', configId: null }],
-])('a chosen folder is stored so that it becomes the resolved root', (settings, expected) => {
+])('a chosen folder is stored so that it becomes the resolved root', async (settings, expected) => {
   const changed = { ...settings }
-  expect(retargetRootChoice(changed, '/new')).toEqual(expected)
-  expect(resolveMetadataRoot(changed, { defaultRoot: () => '/default' }).root).toBe('/new')
+  expect(retargetRootChoice(changed, '/new')).toMatchObject(expected)
+  expect((await resolveMetadataRoot(changed, noSources)).root).toBe('/new')
   expect(() => retargetRootChoice({ ...onLocal }, ' ')).toThrow('required string field "metadataRoot"')
 })
 
@@ -100,27 +136,30 @@ test('the default root is the sample folder in a checkout, and otherwise a per-u
   expect(existsSync(defaultAotRoot(home, home))).toBe(true)
 })
 
-test('an invalid stored entry is reported, and kept until a valid one of that name replaces it', () => {
+test('an invalid stored entry is reported, and so is the second of a name', () => {
   const broken = { ...local, metadataRoot: '' }
-  const settings: SettingsEnvelope = { environmentProfiles: [broken, 7, local], other: 1 }
+  const moved = { ...local, metadataRoot: '/moved' }
+  const settings: SettingsEnvelope = { environmentProfiles: [broken, 7, local, ude, ude], other: 1 }
+  const repeated = 'an earlier environment profile has this name'
   expect(environmentProfiles.list(settings)).toEqual({
-    entries: [local],
+    entries: [ude],
     active: '',
     errors: [
       { index: 0, name: 'vm', message: expect.stringContaining('"metadataRoot"') },
       { index: 1, name: null, message: expect.stringContaining('expected an object, got number') },
+      { index: 2, name: 'vm', message: repeated },
+      { index: 4, name: 'cloud', message: repeated },
     ],
   })
-  expect(() => environmentProfiles.setActive(settings, 'local')).toThrow(
-    'no valid environment profile named "local"',
+  expect(() => environmentProfiles.setActive(settings, 'vm')).toThrow(
+    'no valid environment profile named "vm"',
   )
 
+  environmentProfiles.upsert(settings, moved)
   environmentProfiles.setActive(settings, 'vm')
-  expect(environmentProfiles.active(settings).name).toBe('local') // the first of that name is invalid
-  environmentProfiles.upsert(settings, local)
-  environmentProfiles.upsert(settings, ude)
+  expect(environmentProfiles.active(settings)).toEqual(moved)
   expect(settings).toEqual({
-    environmentProfiles: [local, 7, local, ude],
+    environmentProfiles: [moved, 7, local, ude, ude],
     activeEnvironmentProfile: 'vm',
     other: 1,
   })

@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
-import { detectUdeAssetsRoot, detectUdeAssetsRootSync } from '../ude-metadata/assets-folder'
-import { defaultAotRoot } from './default-root'
+import { detectUdeAssetsRoot } from '../ude-metadata/assets-folder'
+import { defaultAotRoot, perUserAotRoot } from './default-root'
+import { belongsToOthers } from './folder-owners'
 import { environmentProfiles, metadataConfigs } from './stored-entries'
 
 export interface MetadataRootResolution {
@@ -19,76 +20,89 @@ interface RootSources {
   /** The value of XPP_AOT_ROOT; it overrides all settings. */
   envRoot?: string
   defaultRoot: () => string
-  /** Finds metadata that was downloaded for a UDE environment. */
-  detectUdeAssets?: () => string | null
+  /** Finds downloaded metadata that the active UDE environment may use. */
+  detectUdeAssets: () => Promise<string | null>
 }
 
-/** Takes the first source that names a folder: environment variable, configuration, profile, setting, default. */
-export function resolveMetadataRoot(
+/**
+ * Takes the first source that names a folder: environment variable, configuration, profile, setting, default. What
+ * replaces a missing folder or profile never belongs to another environment.
+ */
+export async function resolveMetadataRoot(
+  settings: SettingsEnvelope,
+  sources: RootSources,
+): Promise<MetadataRootResolution> {
+  const unknownProfile = environmentProfiles.findUnknownActive(settings)
+  const found = await findRoot(settings, sources, unknownProfile !== undefined)
+  if (!unknownProfile || found.unavailableReason) return found
+  const unavailableReason = `${unknownProfile}; ${found.root} is open, and nothing is deployed until this is corrected`
+  return { ...found, unavailableReason }
+}
+
+async function findRoot(
   settings: SettingsEnvelope,
   { envRoot, defaultRoot, detectUdeAssets }: RootSources,
-): MetadataRootResolution {
-  const found = (root: string, source: MetadataRootResolution['source']) =>
-    ({ root, configId: null, source, unavailableReason: null }) satisfies MetadataRootResolution
+  isProfileUnknown: boolean,
+): Promise<MetadataRootResolution> {
+  const found = (
+    root: string,
+    source: MetadataRootResolution['source'],
+    unavailableReason: string | null = null,
+  ): MetadataRootResolution => ({ root, configId: null, source, unavailableReason })
 
   if (envRoot?.trim()) return found(envRoot, 'env-var')
 
-  const { name, customMetadataFolder } = metadataConfigs.active(settings)
+  const { name: configId, customMetadataFolder } = metadataConfigs.active(settings)
   if (customMetadataFolder) {
-    const missing = `metadata config ${JSON.stringify(name)} points at ${customMetadataFolder}, which does not exist on disk — create the folder or open another one (File → Open AOT Folder…)`
-    return {
-      ...found(customMetadataFolder, 'config'),
-      configId: name,
-      unavailableReason: existsSync(customMetadataFolder) ? null : missing,
-    }
+    const missing = `metadata config ${JSON.stringify(configId)} points at ${customMetadataFolder}, which does not exist on disk — create the folder or open another one (File → Open AOT Folder…)`
+    const reason = existsSync(customMetadataFolder) ? null : missing
+    return { ...found(customMetadataFolder, 'config', reason), configId }
   }
 
-  const { kind, metadataRoot } = environmentProfiles.active(settings)
+  const { kind, name, metadataRoot } = environmentProfiles.active(settings)
   if (metadataRoot && (kind === 'local-onebox' || existsSync(metadataRoot)))
     return found(metadataRoot, 'profile')
+
+  const unlessTaken = async (folder: string) =>
+    (await belongsToOthers(settings, folder, metadataRoot)) ? perUserAotRoot() : folder
   if (kind === 'ude') {
-    const assets = detectUdeAssets?.()
-    if (assets) return found(assets, 'ude-assets')
-    return {
-      ...found(defaultRoot(), 'default'),
-      unavailableReason:
-        'UDE metadata not downloaded yet — connect once with the Visual Studio Power Platform / UDE extension, or use Acquire UDE metadata… in Select Environment.',
-    }
+    const missing = `${metadataRoot}, the metadata folder of "${name}", does not exist`
+    const assets = await detectUdeAssets()
+    if (assets) return found(assets, 'ude-assets', `${missing}; the downloaded metadata in ${assets} is open`)
+    const root = await unlessTaken(defaultRoot())
+    const reason = `UDE metadata not downloaded yet: ${missing}; ${root} is open — connect once with the Visual Studio Power Platform / UDE extension, or use Acquire UDE metadata… in Select Environment`
+    return found(root, 'default', reason)
   }
 
   const legacyRoot = textSetting(settings, 'aotRoot')
-  return legacyRoot ? found(legacyRoot, 'legacy-setting') : found(defaultRoot(), 'default')
+  const root = legacyRoot || defaultRoot()
+  return found(isProfileUnknown ? await unlessTaken(root) : root, legacyRoot ? 'legacy-setting' : 'default')
 }
 
-/** Resolves the root from the current settings and environment variables. It blocks while it detects UDE metadata. */
+/** Resolves the root from the current settings and environment variables. The search for UDE metadata takes a while. */
 export function resolveCurrentMetadataRoot(
   settings: Pick<SettingsFile, 'load'>,
-  detectUdeAssets = detectUdeAssetsRootSync,
-): MetadataRootResolution {
-  const envRoot = pathFromEnvValue(process.env.XPP_AOT_ROOT)
-  return resolveMetadataRoot(settings.load(), {
-    envRoot,
+): Promise<MetadataRootResolution> {
+  const stored = settings.load()
+  return resolveMetadataRoot(stored, {
+    envRoot: pathFromEnvValue(process.env.XPP_AOT_ROOT),
     defaultRoot: defaultAotRoot,
-    detectUdeAssets,
+    detectUdeAssets: () => findDownloadedMetadata(stored),
   })
 }
 
-/** Like `resolveCurrentMetadataRoot`, but keeps the host responsive during detection. Use it once windows are open. */
-export async function resolveCurrentMetadataRootAsync(
-  settings: Pick<SettingsFile, 'load'>,
-): Promise<MetadataRootResolution> {
-  const resolution = resolveCurrentMetadataRoot(settings, () => null)
-  const needsDetection = resolution.source === 'default' && resolution.unavailableReason !== null
-  if (!needsDetection) return resolution
-  const detected = await detectUdeAssetsRoot()
-  // The settings are read again, since the user may have switched during the scan.
-  return resolveCurrentMetadataRoot(settings, () => detected)
+/** Returns the newest downloaded UDE metadata that doesn't belong to another environment than the active one. */
+export function findDownloadedMetadata(settings: SettingsEnvelope): Promise<string | null> {
+  const { metadataRoot } = environmentProfiles.active(settings)
+  return detectUdeAssetsRoot((folder) => belongsToOthers(settings, folder, metadataRoot))
 }
 
 interface RootChoice {
   /** Where the folder was stored: in the active configuration, the active profile, or the plain setting. */
   carrier: 'config' | 'profile' | 'legacy'
   configId: string | null
+  /** The folder that a configuration or profile named before, and what it is called. */
+  replaced?: { folder: string; owner: string }
 }
 
 /**
@@ -100,10 +114,15 @@ export function retargetRootChoice(settings: SettingsEnvelope, folder: string): 
   const config = metadataConfigs.explicitActive(settings)
   if (config) {
     metadataConfigs.upsert(settings, { ...config, customMetadataFolder: folder })
-    return { carrier: 'config', configId: config.name }
+    const replaced = { folder: config.customMetadataFolder, owner: `metadata configuration ${config.name}` }
+    return { carrier: 'config', configId: config.name, replaced }
   }
   const profile = environmentProfiles.explicitActive(settings)
-  if (profile) environmentProfiles.upsert(settings, { ...profile, metadataRoot: folder })
-  else settings.aotRoot = folder
-  return { carrier: profile ? 'profile' : 'legacy', configId: null }
+  if (profile) {
+    environmentProfiles.upsert(settings, { ...profile, metadataRoot: folder })
+    const replaced = { folder: profile.metadataRoot, owner: `environment ${profile.name}` }
+    return { carrier: 'profile', configId: null, replaced }
+  }
+  settings.aotRoot = folder
+  return { carrier: 'legacy', configId: null }
 }

@@ -49,7 +49,7 @@ test('a switch that XPP_AOT_ROOT overrides says so', async () => {
   const { request } = start('cloud')
   vi.stubEnv('XPP_AOT_ROOT', '/env')
   const unavailableReason =
-    'the open metadata folder is /env, not that of "vm", because XPP_AOT_ROOT is set — File → Open AOT Folder… opens another'
+    'The open metadata folder is /env, not /vm of "vm", because XPP_AOT_ROOT is set. File → Open AOT Folder… opens another.'
   expect(await request('env:set-active', 'vm')).toEqual({
     ok: true,
     root: '/env',
@@ -114,7 +114,8 @@ test('a download does not replace the metadata of another environment', async ()
   const host = rootSwitchHost({ environmentProfiles, activeEnvironmentProfile: 'b' })
   startEnvironmentService(host, followSettings(host), {
     async acquire({ isTaken }) {
-      throw new Error(`${['a', 'both', 'free'].map((name) => isTaken?.(`/assets/${name}`))}`)
+      const areTaken = ['a', 'both', 'free'].map((name) => isTaken?.(`/assets/${name}`))
+      throw new Error(`${await Promise.all(areTaken)}`)
     },
   })
   expect(await host.request('env:acquire-metadata', SOURCE)).toEqual({ ok: false, error: 'true,false,false' })

@@ -1,12 +1,12 @@
 import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
-import { isInside, relativeInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import type { ShownContext } from './channels'
+import { belongsToOthers, explainOtherFolder } from './folder-owners'
 import type { ApplyRootSettings } from './follow-settings'
-import { resolveCurrentMetadataRoot, resolveCurrentMetadataRootAsync } from './metadata-root'
+import { resolveCurrentMetadataRoot } from './metadata-root'
 import type { OpenContext } from './open-context'
 import { environmentProfiles } from './stored-entries'
 
@@ -55,7 +55,7 @@ export function startEnvironmentService(
       printSwitch(activated.root)
       return {
         ...activated,
-        unavailableReason: activated.unavailableReason ?? explainOverride(activated.root),
+        unavailableReason: activated.unavailableReason ?? explainOtherFolder(openContext.current()),
       }
     }),
   )
@@ -66,22 +66,8 @@ export function startEnvironmentService(
     toErrorResult(() => acquireForActiveProfile(optionalString(source) ?? '')),
   )
 
-  /** Says why the folder of the active profile was not opened. */
-  function explainOverride(root: string): string | null {
-    const { name, metadataRoot } = openContext.current().environment
-    if (!metadataRoot || relativeInside(root, metadataRoot) === '') return null
-    const { source } = resolveCurrentMetadataRoot(settings, () => null)
-    const cause =
-      source === 'env-var'
-        ? 'XPP_AOT_ROOT is set'
-        : source === 'config'
-          ? 'a metadata configuration is active'
-          : `${metadataRoot} does not exist`
-    return `the open metadata folder is ${root}, not that of "${name}", because ${cause} — File → Open AOT Folder… opens another`
-  }
-
   async function acquireForActiveProfile(sourceUrl: string) {
-    const { kind, name } = openContext.current().environment
+    const { kind, name, metadataRoot } = openContext.current().environment
     if (kind !== 'ude') throw new Error('metadata acquisition only applies to ude profiles')
     const refusal = sourceUrlRefusal(sourceUrl)
     if (refusal) throw new Error(refusal)
@@ -93,7 +79,8 @@ export function startEnvironmentService(
         log,
         changeFiles,
         confirmReplacing,
-        isTaken: (folder) => isUsedByOthersOnly(folder, name),
+        // Archives of different environments often have the same name.
+        isTaken: (folder) => belongsToOthers(settings.load(), folder, metadataRoot),
       })
       await adoptRoot(name, root)
       return { root, entries, ...(keptFolder && { keptFolder }) }
@@ -103,14 +90,6 @@ export function startEnvironmentService(
     } finally {
       isAcquiring = false
     }
-  }
-
-  /** Archives of different environments often have the same name. */
-  function isUsedByOthersOnly(folder: string, profileName: string): boolean {
-    const users = environmentProfiles
-      .list(settings.load())
-      .entries.filter(({ metadataRoot }) => metadataRoot && isInside(folder, metadataRoot, true))
-    return users.length > 0 && users.every(({ name }) => name !== profileName)
   }
 
   async function confirmReplacing(folder: string, ownFiles: string[]): Promise<boolean> {
@@ -132,13 +111,15 @@ export function startEnvironmentService(
       const profile = environmentProfiles.find(all, profileName)
       if (profile?.kind === 'ude') environmentProfiles.upsert(all, { ...profile, metadataRoot: root })
     })
-    const current = await resolveCurrentMetadataRootAsync(settings)
+    const current = await resolveCurrentMetadataRoot(settings)
     if (current.root !== root) return
     await applyRootSettings()
     printSwitch(root)
   }
 }
 
-function toShown({ number, environment, metadata, workspace }: OpenContext): ShownContext {
-  return { number, environment, root: metadata.root, workspace: workspace.root }
+function toShown(context: OpenContext): ShownContext {
+  const { number, environment, metadata, workspace } = context
+  const otherFolder = explainOtherFolder(context)
+  return { number, environment, root: metadata.root, otherFolder, workspace: workspace.root }
 }

@@ -43,9 +43,13 @@ function storedEntries<T extends { name: string }>(kind: EntryKind<T>) {
   function list(settings: SettingsEnvelope) {
     const entries: T[] = []
     const errors: StoredEntryError[] = []
-    for (const [index, entry] of listSetting(settings, entriesKey).entries()) {
+    const stored = listSetting(settings, entriesKey)
+    for (const [index, entry] of stored.entries()) {
       try {
-        entries.push(validate(entry))
+        const valid = validate(entry)
+        if (stored.findIndex(isNamed(valid.name)) < index)
+          throw new Error(`an earlier ${subject} has this name`)
+        entries.push(valid)
       } catch (error) {
         const name = isRecord(entry) && 'name' in entry ? String(entry.name) : null
         errors.push({ index, name, message: messageOf(error) })
@@ -72,6 +76,7 @@ function storedEntries<T extends { name: string }>(kind: EntryKind<T>) {
   }
 
   return {
+    entriesKey,
     activeKey,
     list,
     find,

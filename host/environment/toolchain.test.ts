@@ -10,7 +10,7 @@ afterEach(() => vi.unstubAllEnvs())
 
 test.each(['named configuration', 'configuration of the platform'])(
   'the tools for own packages are found through a %s',
-  (source) => {
+  async (source) => {
     const custom = tempFolder()
     const version = tempFolder({
       'PackagesLocalDirectory/bin/xppc.exe': '',
@@ -21,13 +21,13 @@ test.each(['named configuration', 'configuration of the platform'])(
       environmentProfiles: [{ ...udeProfile, metadataRoot: custom }],
       activeEnvironmentProfile: udeProfile.name,
     }
-    function find(more: object) {
+    async function find(more: object) {
       const host = testHost({ ...settings, ...more })
-      host.openContext.replace({ metadata: resolveCurrentMetadataRoot(host.settings) })
+      host.openContext.replace({ metadata: await resolveCurrentMetadataRoot(host.settings) })
       return createToolchainFinder(host.settings, host.openContext).findToolchain()
     }
     vi.stubEnv('LOCALAPPDATA', tempFolder())
-    expect(find({}).xppcPath).toBeNull()
+    expect((await find({})).xppcPath).toBeNull()
 
     const named = { name: 'cloud', customMetadataFolder: custom, referenceMetadataFolders: [version] }
     const platform = { ModelStoreFolder: custom, FrameworkDirectory: framework, ReferencePackagesPaths: null }
@@ -40,7 +40,9 @@ test.each(['named configuration', 'configuration of the platform'])(
       ])
       vi.stubEnv('LOCALAPPDATA', tempFolder(Object.fromEntries(entries)))
     }
-    expect(find(isNamed ? { metadataConfigs: [named], activeMetadataConfig: 'cloud' } : {})).toMatchObject({
+    expect(
+      await find(isNamed ? { metadataConfigs: [named], activeMetadataConfig: 'cloud' } : {}),
+    ).toMatchObject({
       packagesPath: framework,
       folders: { sources: custom, compiled: custom, references: [custom, framework] },
     })

@@ -36,7 +36,7 @@ export async function repairFiles({
  */
 export function startSaveRecovery(
   { shell, router, status, selfTest }: Pick<HostContext, 'shell' | 'router' | 'status' | 'selfTest'>,
-  repairs: string[],
+  notices: string[],
 ): UnsavedTexts<ShellWindow> {
   const folder = useRecoveryFolder(shell)
   logInterruptedSaves().catch(reportUnexpected)
@@ -61,7 +61,7 @@ export function startSaveRecovery(
     // The self-test expects an empty workbench. What is left waits for the next ordinary start.
     const texts = selfTest ? [] : await unsavedTexts.adopt(from)
     if (isGone) unsavedTexts.release(from)
-    return { texts, notices: repairs.splice(0) }
+    return { texts, notices: notices.splice(0) }
   })
   shell.onWillQuit(unsavedTexts.settled)
   return unsavedTexts

@@ -24,8 +24,8 @@ interface Dependencies {
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
   /** Called after every save, with the absolute path. */
   onSaved(path: string): void
-  /** What the start had to repair, for the first page. */
-  repairs?: string[]
+  /** What the first page tells the user, such as what the start had to repair. */
+  notices?: string[]
 }
 
 /**
@@ -44,11 +44,11 @@ const OPEN_FILTERS = [
 /** Handles reading and saving documents, the file dialogs and Auto Save. */
 export function startFilesService(
   host: HostContext,
-  { getCurrentWorkspace, getAotRoot, reindexFiles, onSaved, repairs = [] }: Dependencies,
+  { getCurrentWorkspace, getAotRoot, reindexFiles, onSaved, notices = [] }: Dependencies,
 ): { autoSave: AutoSave; unsavedTexts: UnsavedTexts<ShellWindow> } {
   const { shell, router, status, changeFiles, selfTest } = host
   const autoSave = createAutoSave(host)
-  const unsavedTexts = startSaveRecovery(host, repairs)
+  const unsavedTexts = startSaveRecovery(host, notices)
   if (!selfTest) guardUnsavedText(shell, unsavedTexts)
 
   router.handle('file:save', async (_from, uri, text, expectedHash, isDeleted) => {

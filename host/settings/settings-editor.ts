@@ -1,5 +1,4 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
-import { validateEnvironmentProfile } from '@tarn-forge/environment'
 import { environmentProfiles } from '../environment/stored-entries'
 import type { SettingsEditorSnapshot, SettingsSchemaEntry, WriteOnlyKeyState } from './channels'
 import { type SettingsEnvelope, textSetting } from './envelope'
@@ -84,16 +83,10 @@ function validationError(
   if (refusal) return refusal
   if (entry.key === environmentProfiles.activeKey)
     return environmentProfiles.findUnknownActive({ ...settings, [entry.key]: value })
-  if (entry.key !== 'environmentProfiles') return undefined
-  if (!Array.isArray(value)) return '"environmentProfiles" expects an array of profile objects'
-  for (const [index, profile] of value.entries()) {
-    try {
-      validateEnvironmentProfile(profile)
-    } catch (error) {
-      return `environmentProfiles[${index}]: ${messageOf(error)}`
-    }
-  }
-  return undefined
+  if (entry.key !== environmentProfiles.entriesKey) return undefined
+  if (!Array.isArray(value)) return `"${entry.key}" expects an array of profile objects`
+  const [error] = environmentProfiles.list({ [entry.key]: value }).errors
+  return error && `${entry.key}[${error.index}]: ${error.message}`
 }
 
 function previewUnknownValue(value: unknown): string {

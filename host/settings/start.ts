@@ -27,6 +27,8 @@ export function startSettingsService({
   let lastIssue = settings.takeLoadIssue()
   if (lastIssue) logIssue(lastIssue)
   const damage = lastIssue?.kind === 'corrupt-file' ? lastIssue.message : undefined
+  // The start has reported it, together with the folder that it has opened.
+  lastIssue ??= findUnknownProfile(settings.load())
 
   router.handle('settings:get', () => editor.get())
   router.handle('settings:set', (from, key, value = null) => {

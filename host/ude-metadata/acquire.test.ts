@@ -128,7 +128,7 @@ test.each([
 })
 
 test('metadata of another environment stays, and a number is added to the new folder', async () => {
-  const { done, list } = acquire(valid, { isTaken: (folder) => /meta(-2)?$/.test(folder) })
+  const { done, list } = acquire(valid, { isTaken: async (folder) => /meta(-2)?$/.test(folder) })
   await done
   expect([list(), list('meta')]).toEqual([['_downloads', 'meta', 'meta-3'], ['old.txt']])
 })

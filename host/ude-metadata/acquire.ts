@@ -25,7 +25,7 @@ export interface AcquireOptions {
    */
   confirmReplacing(folder: string, ownFiles: string[]): Promise<boolean>
   /** Returns whether the folder belongs to another environment. A number is then added to its name. */
-  isTaken?(folder: string): boolean
+  isTaken?(folder: string): Promise<boolean>
   assetsBaseDir?: string
   /** The name of the installed folder; by default the last segment of the URL's path. */
   folderName?: string
@@ -67,7 +67,7 @@ export async function acquireUdeMetadata({
   sourceUrl,
   changeFiles,
   confirmReplacing,
-  isTaken = () => false,
+  isTaken = async () => false,
   assetsBaseDir = defaultUdeAssetsBaseDir(),
   folderName = defaultFolderName(sourceUrl),
   download = realUdeDownload,
@@ -80,7 +80,7 @@ export async function acquireUdeMetadata({
   if (dirname(resolve(assets, wantedName)) !== assets)
     throw new Error(`"${wantedName}" is not a folder directly inside ${assets}`)
   let name = wantedName
-  for (let number = 2; isTaken(join(assets, name)); number++) name = `${wantedName}-${number}`
+  for (let number = 2; await isTaken(join(assets, name)); number++) name = `${wantedName}-${number}`
   const folder = join(assets, name)
 
   const zipPath = join(assets, DOWNLOADS, `${name}.zip`)

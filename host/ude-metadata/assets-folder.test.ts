@@ -8,6 +8,7 @@ import { validateMetadataRootCandidate } from './layout'
 const NO_DESCRIPTOR = 'no <Model>/<Module>/Descriptor/*.xml model descriptor'
 const NO_ELEMENT = 'no Ax-prefixed XML metadata under any model folder'
 
+const isFree = async () => false
 const folderWith = (...files: string[]) => tempFolder(Object.fromEntries(files.map((file) => [file, ''])))
 const packageIn = (folder: string) => [`${folder}/P/Descriptor/P.xml`, `${folder}/P/P/AxClass/A.xml`]
 
@@ -52,12 +53,12 @@ test('detection takes the highest valid version, the newer of two equal ones, an
   const base = folderWith(...versions.flatMap(packageIn), '10.0.41/readme.txt')
   utimesSync(join(base, '10.0.40.0'), 1, 1)
   const lines: string[] = []
-  expect(await detectUdeAssetsRoot(base, (line) => lines.push(line))).toBe(join(base, '10.0.40'))
+  expect(await detectUdeAssetsRoot(isFree, base, (line) => lines.push(line))).toBe(join(base, '10.0.40'))
   expect(lines).toEqual([`[aot] ude bootstrap: skipping ${join(base, '10.0.41')} — ${NO_DESCRIPTOR}`])
-  expect(await detectUdeAssetsRoot(join(base, 'gone'))).toBeNull()
+  expect(await detectUdeAssetsRoot(isFree, join(base, 'gone'))).toBeNull()
 })
 
 test('the root of a version folder is its PackagesLocalDirectory', async () => {
   const base = folderWith(...packageIn('10.0.40/PackagesLocalDirectory'))
-  expect(await detectUdeAssetsRoot(base)).toBe(join(base, '10.0.40', 'PackagesLocalDirectory'))
+  expect(await detectUdeAssetsRoot(isFree, base)).toBe(join(base, '10.0.40', 'PackagesLocalDirectory'))
 })

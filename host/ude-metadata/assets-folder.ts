@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { checkLayout, entriesOf, packagesFolderOf } from './layout'
-import { runBlocking, runInSlices, type ScanSteps } from './scan-steps'
+import { refuse } from '@tarn-forge/common/ipc-result'
+import { entriesOf, packagesFolderOf, validateMetadataRootCandidate } from './layout'
 
 export const LOG_PREFIX = '[aot] ude bootstrap:'
 
@@ -25,27 +25,24 @@ export function defaultUdeAssetsBaseDir(): string {
   return join(process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local'), 'Microsoft', 'Dynamics365')
 }
 
-/** Returns the metadata root of the highest valid version in the assets folder, or null. Never throws. */
-export function detectUdeAssetsRoot(
+/**
+ * Returns the metadata root of the highest valid version in the assets folder, or null. Skips the folders for which
+ * `isTaken` returns true.
+ */
+export async function detectUdeAssetsRoot(
+  isTaken: (folder: string) => Promise<boolean>,
   assetsBaseDir = defaultUdeAssetsBaseDir(),
   log: (line: string) => void = console.log,
 ): Promise<string | null> {
-  return runInSlices(detect(assetsBaseDir, log))
-}
-
-/** The blocking form, for start-up: no service can start before the root is known. */
-export function detectUdeAssetsRootSync(): string | null {
-  return runBlocking(detect(defaultUdeAssetsBaseDir(), console.log))
-}
-
-function* detect(assetsBaseDir: string, log: (line: string) => void): ScanSteps<string | null> {
   const candidates = [...entriesOf(assetsBaseDir)]
     .filter((entry) => entry.isDirectory() && !NOT_INSTALLED.test(entry.name))
     .map(({ name }) => ({ name, modifiedAt: modificationTime(join(assetsBaseDir, name)) }))
     .sort((a, b) => compareVersionDirNames(b.name, a.name) || b.modifiedAt - a.modifiedAt)
   for (const { name } of candidates) {
     const folder = join(assetsBaseDir, name)
-    const check = yield* checkLayout(folder)
+    const check = (await isTaken(folder))
+      ? refuse('another environment uses it')
+      : await validateMetadataRootCandidate(folder)
     if (check.ok) return packagesFolderOf(folder)
     log(`${LOG_PREFIX} skipping ${folder} — ${check.reason}`)
   }

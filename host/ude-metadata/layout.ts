@@ -10,6 +10,9 @@ export type LayoutCheck = Result
 const SCAN_DEPTH = 4
 const DESCRIPTOR = 'Descriptor'
 
+/** The folder of a platform version that holds its packages. */
+export const PACKAGES_FOLDER = 'PackagesLocalDirectory'
+
 /** Checks that a folder holds a model descriptor and an element file. An invalid folder may need a full scan. */
 export function validateMetadataRootCandidate(folder: string): Promise<LayoutCheck> {
   return runInSlices(checkLayout(folder))
@@ -25,7 +28,7 @@ export function looksLikeModelFolder(folder: string): boolean {
 
 /** A platform version's folder keeps its packages and tools one level down; other folders are returned as they are. */
 export function packagesFolderOf(folder: string): string {
-  const nested = join(folder, 'PackagesLocalDirectory')
+  const nested = join(folder, PACKAGES_FOLDER)
   return !looksLikeModelFolder(folder) && looksLikeModelFolder(nested) ? nested : folder
 }
 
@@ -44,7 +47,7 @@ export function* entriesOf(folder: string): Generator<FolderEntry> {
 }
 
 /** The steps of `validateMetadataRootCandidate`. */
-export function* checkLayout(folder: string): ScanSteps<LayoutCheck> {
+function* checkLayout(folder: string): ScanSteps<LayoutCheck> {
   let stats: Stats
   try {
     stats = lstatSync(folder)

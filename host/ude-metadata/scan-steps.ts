@@ -1,15 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
-/** A synchronous scan that yields after each folder entry, so that its caller decides whether to pause. */
+/** A synchronous scan that can pause after each folder entry. */
 export type ScanSteps<T> = Generator<void, T>
 
 const TIME_SLICE_MS = 4
-
-export function runBlocking<T>(steps: ScanSteps<T>): T {
-  let step = steps.next()
-  while (!step.done) step = steps.next()
-  return step.value
-}
 
 /** Returns to the event loop every few milliseconds. */
 export async function runInSlices<T>(steps: ScanSteps<T>): Promise<T> {

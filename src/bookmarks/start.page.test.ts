@@ -15,6 +15,7 @@ const CONTEXT: ShownContext = {
   number: 1,
   environment: { kind: 'local-onebox', name: 'Dev', metadataRoot: 'C:/AOT' },
   root: 'C:/AOT',
+  otherFolder: null,
   workspace: null,
 }
 

@@ -64,14 +64,18 @@ function describeLastDeploy(last: LastDeployAnchor | null): string {
 function pipelineConfirmDialog(
   title: string,
   okLabel: string,
-  { description }: DeployTarget,
+  { description, otherFolder }: DeployTarget,
   content: HTMLElement[],
   onOk: () => void,
 ) {
   const dialog = openModalDialog({
     id: 'scaffold-overlay',
     title,
-    content: [...content, h('div', { className: 'deploy-target' }, description)],
+    content: [
+      ...(otherFolder ? [h('p', { className: 'note text-warning' }, otherFolder)] : []),
+      ...content,
+      h('div', { className: 'deploy-target' }, description),
+    ],
     buttons: [
       formButton(okLabel, { id: 'scaffold-ok', primary: true, onclick: confirm }),
       formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() }),

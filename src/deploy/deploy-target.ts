@@ -8,17 +8,19 @@ export async function resolveTargetPackage(): Promise<string | undefined> {
 }
 
 export interface DeployTarget {
-  /** Null for a OneBox environment, and when the active profile can't be read. */
+  /** Null for a OneBox environment. */
   profile: UdeProfile | null
-  /** Names the folder and the environment for the user, and differs if either does. */
+  /** Names the folder and the environment for the user. */
   description: string
+  /** What the user must know first: the folder isn't the one that the environment's profile names. */
+  otherFolder: string | null
 }
 
 export async function resolveDeployTarget(): Promise<DeployTarget> {
-  const [active, folder] = await Promise.all([bridge.env.active().catch(() => null), bridge.aot.root()])
-  const profile = active?.kind === 'ude' && active.dataverseUrl ? active : null
-  const environment = `${active?.name ?? '(unknown)'}${profile ? ` (${profile.dataverseUrl})` : ''}`
-  return { profile, description: `Metadata folder: ${folder}\nEnvironment: ${environment}` }
+  const { environment, root, otherFolder } = await bridge.context.get()
+  const profile = environment.kind === 'ude' ? environment : null
+  const name = `${environment.name}${profile ? ` (${profile.dataverseUrl})` : ''}`
+  return { profile, description: `Metadata folder: ${root}\nEnvironment: ${name}`, otherFolder }
 }
 
 /**

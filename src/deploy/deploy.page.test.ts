@@ -1,3 +1,4 @@
+import type { EnvironmentProfile } from '@tarn-forge/environment'
 import { expect, test } from 'vitest'
 import type { ModelRecord } from '../../host/models/channels'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
@@ -8,7 +9,13 @@ declare const { startDeploy }: typeof start
 const page = await openWorkbenchWith('deploy/start')
 await page.evaluate(() => {
   startDeploy(workbench)
-  answers['aot.root'] = 'K:\\Packages'
+  answers['context.get'] = {
+    number: 1,
+    environment: { kind: 'local-onebox', name: 'vm', metadataRoot: 'K:\\Packages' },
+    root: 'K:\\Packages',
+    otherFolder: null,
+    workspace: null,
+  }
   answers['aot.listModels'] = [
     { name: 'A', modules: ['A'] },
     { name: 'Z', modules: ['ZModel'] },
@@ -38,13 +45,21 @@ test.each([
 
 test('a failed UDE deploy shows its error, the notice about server logs and the operation log', async () => {
   await page.evaluate(() => {
-    answers['env.active'] = {
+    const environment: EnvironmentProfile = {
       kind: 'ude',
       name: 'cloud',
       dataverseUrl: 'https://org',
       fnoUrl: '',
       metadataRoot: '',
       authProfile: { method: 'device-code' },
+    }
+    answers['env.active'] = environment
+    answers['context.get'] = {
+      number: 2,
+      environment,
+      root: 'K:\\Packages',
+      otherFolder: 'another folder is open',
+      workspace: null,
     }
     answers['deploy.lastDeploy'] = {
       ok: true,
@@ -71,7 +86,9 @@ test('a failed UDE deploy shows its error, the notice about server logs and the 
   })
   await open('xpp:deploy')
   await page.select('#deploy-dbsync-select', 'Module')
-  expect(await textOf('#scaffold-dialog')).toMatch(/sync: Module\. .*noon \(package sha256 0123456789ab…\)/)
+  expect(await textOf('#scaffold-dialog .dialog-body')).toMatch(
+    /^another folder is open.*sync: Module\. .*noon \(package sha256 0123456789ab…\)/,
+  )
   await confirm()
   await page.waitForSelector('.ude-operation-log')
   expect(await textOf('#build-output')).toMatch(/deploy failed: no pac\nauto-download server logs/)
@@ -83,8 +100,7 @@ test("without an active model, the first package that isn't Microsoft's is propo
     const model = (packageFolder: string, microsoft: boolean) => ({ packageFolder, microsoft }) as ModelRecord
     answers['models.list'] = { ok: true, models: [model('A', true), model('Z', false)] }
     answers['activeModel.get'] = { activeModel: null, source: null }
-    delete answers['env.active']
   })
-  await open('xpp:db-sync')
-  expect(await textOf('#scaffold-dialog')).toContain('"Z"?')
+  await open('xpp:deploy')
+  expect(await textOf('#scaffold-dialog')).toContain('Deploy "Z" to')
 })
