@@ -17,8 +17,8 @@ import { openNewProfileDialog } from './new-profile-dialog'
 const NO_PROFILES =
   'No environment profiles configured — Tarnforge uses the Local OneBox. Create a profile to target a UDE sandbox.'
 
-/** Lists the environment profiles. `onSwitched` runs after a switch and after a metadata download. */
-export function openEnvironmentPicker(onSwitched: () => void): void {
+/** Lists the environment profiles, of which the user can select one. */
+export function openEnvironmentPicker(): void {
   const latestSwitch = createLatest()
   /** The profile that is being switched to; the listing's active name is out of date meanwhile. */
   let switchingTo: string | null = null
@@ -33,11 +33,7 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
   const acquireButton = formButton('Acquire UDE metadata…', {
     id: 'env-picker-acquire',
     disabled: true,
-    onclick: () =>
-      openAcquireMetadataDialog(() => {
-        void load()
-        onSwitched()
-      }),
+    onclick: () => openAcquireMetadataDialog(() => void load()),
   })
   const dialog = openModalDialog({
     id: 'env-picker-overlay',
@@ -49,13 +45,21 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
   void load()
 
   async function load(focusedProfile?: string) {
-    const listing = await bridge.env.list().catch(() => null)
-    if (listing) return show(listing, focusedProfile)
-    list.replaceChildren()
-    dialog.status.showError('could not load the environment profiles')
+    try {
+      const [listing, { otherFolder }] = await Promise.all([bridge.env.list(), bridge.context.get()])
+      show(listing, otherFolder !== null, focusedProfile)
+    } catch {
+      list.replaceChildren()
+      dialog.status.showError('could not load the environment profiles')
+    }
   }
 
-  function show({ profiles, active, errors }: EnvironmentProfileListing, focusedProfile?: string) {
+  /** With `isOtherFolderOpen`, selecting the active profile opens its folder. */
+  function show(
+    { profiles, active, errors }: EnvironmentProfileListing,
+    isOtherFolderOpen: boolean,
+    focusedProfile?: string,
+  ) {
     const isUde = profiles.find(({ name }) => name === active)?.kind === 'ude'
     acquireButton.disabled = !isUde
     acquireButton.title = isUde
@@ -64,7 +68,7 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
     const rows = profiles.map((profile) => {
       const isActive = profile.name === active
       return profileRow(profile, isActive, () => {
-        if (isActive && switchingTo === null) dialog.close()
+        if (isActive && switchingTo === null && !isOtherFolderOpen) dialog.close()
         else if (switchingTo !== profile.name) void switchTo(profile.name)
       })
     })
@@ -95,7 +99,6 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
     showToast(`environment switched to "${name}"`)
     if (result.unavailableReason) showToast(result.unavailableReason, 'error')
     dialog.close()
-    onSwitched()
   }
 }
 

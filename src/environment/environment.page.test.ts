@@ -23,7 +23,17 @@ const expectText = (selector: string, ...expected: unknown[]) =>
   expect.poll(() => texts(selector)).toEqual(expected)
 const fill = (selector: string, value: string) => page.locator(selector).fill(value)
 const click = (selector: string) => page.locator(selector).click()
-const listWith = (active: string) => host.answer('env.list', { profiles: [local, ude], active, errors: [] })
+
+/** With `openRoot`, another folder is open than the one that the active profile names. */
+async function listWith(active: 'vm' | 'cloud', openRoot?: string) {
+  await host.answer('env.list', { profiles: [local, ude], active, errors: [] })
+  const environment = active === 'vm' ? local : ude
+  const root = openRoot ?? environment.metadataRoot
+  const otherFolder = openRoot ? 'another folder is open' : null
+  const context = { number: 1, environment, root, otherFolder, workspace: null }
+  await host.answer('context.get', context)
+  await host.push('context.onChanged', context, true)
+}
 
 async function openPicker() {
   await page.evaluate(() => document.body.replaceChildren(createEnvironmentSegment()))
@@ -38,6 +48,14 @@ test('without valid profiles the picker explains why, and offers no download', a
     profiles: [],
     active: '',
     errors: [{ index: 2, name: null, message: 'bad' }],
+  })
+  const environment = { ...local, name: 'local', metadataRoot: '' }
+  await host.answer('context.get', {
+    number: 1,
+    environment,
+    root: '/samples',
+    otherFolder: null,
+    workspace: null,
   })
   await openPicker()
   await expectText('#status-environment', '⛁ Local OneBox (default)')
@@ -60,14 +78,26 @@ test('a failed switch stays in the picker; a successful one closes it and update
   await expectText('#env-picker .status-line', 'read-only')
 
   await host.answer('env.setActive', { ok: true, root: '/default', unavailableReason: 'not downloaded' })
-  await listWith('cloud')
   await click('.env-picker-row:last-child')
-  await expectText('#status-environment, .xpp-toast.error, #env-picker', '☁ cloud', 'not downloaded')
+  await expectText('.xpp-toast.error, #env-picker', 'not downloaded')
+  await listWith('cloud')
+  await expectText('#status-environment', '☁ cloud')
 
   await openPicker()
   await click('.env-picker-row.selected')
   await expectText('#env-picker')
   expect(await host.called('env.setActive')).toEqual([['cloud'], ['cloud']])
+})
+
+test('the tooltip names the open folder; selecting the active profile opens the one that it names', async () => {
+  await listWith('vm', '/opened')
+  await openPicker()
+  const tooltip = () => page.$eval('#status-environment', (segment) => (segment as HTMLElement).title)
+  await expect.poll(tooltip).toContain('\nmetadata root: /opened\n')
+  await host.answer('env.setActive', { ok: true, root: '/vm', unavailableReason: null })
+  await click('.env-picker-row.selected')
+  await expectText('#env-picker')
+  expect(await host.called('env.setActive')).toEqual([['vm']])
 })
 
 test('a new profile is validated in the page and holds only the fields of its kind', async () => {
@@ -92,6 +122,9 @@ test('a new profile is validated in the page and holds only the fields of its ki
   await click('#env-new-save')
   await expectText('#env-new .status-line', expect.stringContaining('field "tenantId"'))
   await fill('#env-new-tenant-id[aria-invalid]', 'tenant')
+  await page.keyboard.press('Enter')
+  await expectText('#env-replace h2', 'Replace profile cloud?')
+  expect(await host.called('env.upsert')).toEqual([])
   await page.keyboard.press('Enter')
   await expectText('#env-new, .xpp-toast', 'environment profile "cloud" saved')
   expect(await host.called('env.upsert')).toEqual([[ude]])

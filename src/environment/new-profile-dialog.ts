@@ -2,6 +2,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { showToast } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
+import { confirmDialog } from '../widgets/dialog-prompts'
 import { createSelectField, createTextField, fieldColumns } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { validateNewProfileForm } from './profile-form'
@@ -17,7 +18,7 @@ const AUTH_METHODS = [
 const SECRET_HINT =
   'The client secret is never stored — set the XPP_UDE_CLIENT_SECRET environment variable on the machine running pac; it is read at invocation time only.'
 
-/** Stores a profile without activating it. A stored profile of the same name is replaced. */
+/** Stores a profile without activating it. Asks before it replaces one of the same name. */
 export function openNewProfileDialog(onSaved: (name: string) => void): void {
   const fields = createFields()
   const { kind, name, metadataRoot, aossUrl, dataverseUrl, fnoUrl, authMethod, clientId, tenantId } = fields
@@ -64,6 +65,11 @@ export function openNewProfileDialog(onSaved: (name: string) => void): void {
       return dialog.showFailure(checked.error, invalid?.control)
     }
     const { profile } = checked
+    const stored = await dialog.whileBusy(saveButton, 'saving…', () => bridge.env.list().catch(() => null))
+    if (!stored) return dialog.showFailure('could not save the profile')
+    // An invalid profile has its URLs and its folder, too.
+    const isStored = [...stored.profiles, ...stored.errors].some(({ name }) => name === profile.name)
+    if (isStored && !(await confirmReplacing(profile.name))) return
     const result = await dialog.whileBusy(saveButton, 'saving…', () =>
       bridge.env.upsert(profile).catch(() => null),
     )
@@ -73,6 +79,15 @@ export function openNewProfileDialog(onSaved: (name: string) => void): void {
     dialog.close()
     onSaved(profile.name)
   }
+}
+
+function confirmReplacing(name: string): Promise<boolean> {
+  return confirmDialog({
+    id: 'env-replace',
+    title: `Replace profile ${name}?`,
+    message: 'Its URLs, sign-in and metadata folder are replaced by the new ones.',
+    okButton: { label: 'Replace' },
+  })
 }
 
 function createFields() {

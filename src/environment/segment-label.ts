@@ -1,32 +1,35 @@
-import { DEFAULT_LOCAL_PROFILE_NAME, type EnvironmentProfile } from '@tarn-forge/environment'
+import { DEFAULT_LOCAL_PROFILE_NAME } from '@tarn-forge/environment'
+import type { ShownContext } from '../../host/environment/channels'
 
 const LOCAL_ONEBOX = '⛁ Local OneBox'
-const CLICK_TO_SWITCH = 'Click to switch environment'
+export const DEFAULT_LABEL = `${LOCAL_ONEBOX} (default)`
 
+/** Describes the open environment, and the folder that is open, even if the profile names another one by now. */
 export function environmentSegmentLabel(
-  profiles: readonly EnvironmentProfile[],
-  active: string,
+  { environment, root }: Pick<ShownContext, 'environment' | 'root'>,
+  hasProfiles: boolean,
 ): { text: string; tooltip: string } {
-  const label = (text: string, lines: string[]) => ({ text, tooltip: lines.join('\n') })
-  const profile = profiles.find(({ name }) => name === active)
-  if (!profile)
-    return label(profiles.length === 0 ? `${LOCAL_ONEBOX} (default)` : LOCAL_ONEBOX, [
-      'Environment: Local OneBox (default)',
-      'Root: XPP_AOT_ROOT > persisted aotRoot > default',
+  const { name } = environment
+  const label = (text: string, lines: string[], action = 'Click to switch environment') => ({
+    text,
+    tooltip: [...lines, `metadata root: ${root}`, action].join('\n'),
+  })
+  // Only the implicit profile has no folder.
+  if (!environment.metadataRoot)
+    return label(
+      hasProfiles ? LOCAL_ONEBOX : DEFAULT_LABEL,
+      ['Environment: Local OneBox (default)', 'Root: XPP_AOT_ROOT > persisted aotRoot > default'],
       'Click to manage environments',
+    )
+  if (environment.kind === 'ude')
+    return label(`☁ ${name}`, [
+      `Environment: ${name} (UDE)`,
+      `Dataverse: ${environment.dataverseUrl}`,
+      `F&O: ${environment.fnoUrl}`,
+      `Auth: ${environment.authProfile.method}`,
     ])
-  if (profile.kind === 'ude')
-    return label(`☁ ${profile.name}`, [
-      `Environment: ${profile.name} (UDE)`,
-      `Dataverse: ${profile.dataverseUrl}`,
-      `F&O: ${profile.fnoUrl}`,
-      `Auth: ${profile.authProfile.method}`,
-      CLICK_TO_SWITCH,
-    ])
-  return label(profile.name === DEFAULT_LOCAL_PROFILE_NAME ? LOCAL_ONEBOX : `⛁ ${profile.name}`, [
-    `Environment: ${profile.name} (Local OneBox)`,
-    `metadata root: ${profile.metadataRoot}`,
-    ...(profile.aossUrl ? [`AOS: ${profile.aossUrl}`] : []),
-    CLICK_TO_SWITCH,
+  return label(name === DEFAULT_LOCAL_PROFILE_NAME ? LOCAL_ONEBOX : `⛁ ${name}`, [
+    `Environment: ${name} (Local OneBox)`,
+    ...(environment.aossUrl ? [`AOS: ${environment.aossUrl}`] : []),
   ])
 }
