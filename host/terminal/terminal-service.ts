@@ -83,6 +83,7 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
   }
 
   async function create({ profileId, cwd }: TerminalCreateRequest): ReturnType<TerminalService['create']> {
+    const folder = cwd || deps.getRoot()
     loadingPty ??= deps.loadPty()
     const spawn = await loadingPty
     if (!spawn) return refuse(`${PTY_MODULE} unavailable`, 'no-pty')
@@ -98,7 +99,7 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
         name: 'xterm-256color',
         cols: DEFAULT_COLS,
         rows: DEFAULT_ROWS,
-        cwd: cwd || deps.getRoot(),
+        cwd: folder,
         env: childEnvironment(profile.program),
       })
       const output = relayOutput(pty, (data) => deps.broadcast('term:data', sessionId, data))
