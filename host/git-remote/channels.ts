@@ -66,15 +66,20 @@ export type GitRemoteEvent =
   | { type: RemoteDoneType; ok: boolean }
   | { type: 'auto-fetched'; ok: boolean; at: string }
 
+export interface RemoteRequest {
+  /** The `root` of the state that the user saw. The request is refused if source control shows another one by now. */
+  shown?: string
+}
+
 /** These work on the repository that source control shows. */
 export interface GitRemoteRequests {
   'gitremote:state': () => RemoteState
-  'gitremote:fetch': () => RemoteOpResult
-  'gitremote:pull': () => RemoteOpResult
-  'gitremote:push': () => RemoteOpResult
+  'gitremote:fetch': (request?: RemoteRequest) => RemoteOpResult
+  'gitremote:pull': (request?: RemoteRequest) => RemoteOpResult
+  'gitremote:push': (request?: RemoteRequest) => RemoteOpResult
   /** With `root`, a folder inside the workspace folder, it publishes that folder's repository instead. */
-  'gitremote:publish': (request?: { root?: string }) => RemoteOpResult
-  'gitremote:sync': () => RemoteSyncResult
+  'gitremote:publish': (request?: RemoteRequest & { root?: string }) => RemoteOpResult
+  'gitremote:sync': (request?: RemoteRequest) => RemoteSyncResult
   'gitremote:prefs': () => RemotePrefs
   'gitremote:setAutoFetch': (enabled: boolean) => RemotePrefs
 }

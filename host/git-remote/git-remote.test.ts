@@ -9,7 +9,7 @@ import { runGitMethod } from '../git/worker/git-methods'
 import { repoAt, tempRepo } from '../testing/git-repo'
 import { testHost } from '../testing/test-host'
 import { AUTO_FETCH_INTERVAL_MS, startAutoFetch } from './auto-fetch'
-import type { RemoteOp } from './channels'
+import type { RemoteOp, RemoteState } from './channels'
 import { createRedactingStream, withoutUserInfo } from './git-output'
 import { type GitRunResult, resolveGitExe, runGit } from './git-process'
 import { createRemoteOps } from './remote-ops'
@@ -231,6 +231,23 @@ test('auto-fetch is remembered, and its fetches never overlap', async () => {
   await autoFetch.save({ autoFetch: true })
   await vi.advanceTimersByTimeAsync(3 * AUTO_FETCH_INTERVAL_MS)
   expect([fetch.mock.calls.length, autoFetch.load()]).toEqual([1, { autoFetch: true }])
+})
+
+test('a push that was confirmed for another repository than the one shown now is refused', async () => {
+  const [first, second] = [repoWithRemote().repo, repoWithRemote().repo]
+  const host = testHost()
+  let shown = first
+  startGitRemoteService(host, {
+    defaultRoot: async () => shown.root,
+    getCurrentWorkspace: () => shown,
+    onWorkTreeChanged() {},
+  })
+  const { root } = (await host.request('gitremote:state')) as RemoteState
+  shown = second
+  const result = await host.request('gitremote:publish', { shown: root })
+  expect(result).toMatchObject({ code: null, stderr: expect.stringContaining('source control now shows') })
+  shown = first
+  expect(await host.request('gitremote:publish', { shown: root })).toMatchObject({ ok: true })
 })
 
 test('publish accepts a folder only inside the workspace', async () => {

@@ -15,6 +15,8 @@ interface Dependencies {
   onProgress?(op: RemoteOp, text: string): void
   /** Learns which remotes an operation has reached. */
   usedRemotes?: UsedRemotes
+  /** The top folder of the only repository that may be changed. */
+  expectedRoot?: string
   /**
    * Runs the part of a pull that changes files, which must not be interrupted. Saves have to wait only until `work` calls
    * `onFilesChanged`: the repository's hooks run after that, and may take minutes.
@@ -38,7 +40,7 @@ const UNAVAILABLE_REASON =
 /** Remote operations through the system's git. None of them rejects: every failure is a result. */
 export function createRemoteOps(
   gitExe: string | null,
-  { onProgress, usedRemotes, changeFiles = (work) => work() }: Dependencies = {},
+  { onProgress, usedRemotes, expectedRoot, changeFiles = (work) => work() }: Dependencies = {},
 ) {
   const pull = (folder: string) => run('pull', folder, pullInSteps)
   const push = (folder: string) => run('push', folder, async (_root, git) => git(['push']))
@@ -96,6 +98,10 @@ export function createRemoteOps(
     if (!root) {
       const text = reason ?? `${folder} is not inside a git repository`
       return refusal(op, 'not-repo', text, { ...emptyState(folder), reason })
+    }
+    if (expectedRoot && root !== expectedRoot) {
+      const text = `nothing was changed: source control now shows ${root}`
+      return refusal(op, 'error', text, await stateOfRoot(root))
     }
     const result = await work(root, (args, timeoutMs = NETWORK_TIMEOUT_MS) =>
       runGit(gitExe, ['-C', root, ...args], timeoutMs, (text) => onProgress?.(op, text)),

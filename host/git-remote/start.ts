@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { shareNextRun } from '@tarn-forge/common/task-queue'
-import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
+import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/type-guards'
 import { isRealPathInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import { startAutoFetch } from './auto-fetch'
@@ -36,13 +36,21 @@ export function startGitRemoteService(
   // Every view of every window asks after each change of a file, and reading the state starts several processes.
   const readState = shareNextRun(async () => createRemoteOps(locateGit()).remoteState(await defaultRoot()))
   router.handle('gitremote:state', () => readState())
-  router.handle('gitremote:fetch', () => withEvents('fetched', async (ops) => ops.fetch(await defaultRoot())))
-  router.handle('gitremote:pull', () => withEvents('pulled', async (ops) => ops.pull(await defaultRoot())))
-  router.handle('gitremote:push', () => withEvents('pushed', async (ops) => ops.push(await defaultRoot())))
-  router.handle('gitremote:publish', (_from, request) =>
-    withEvents('published', (ops) => publish(ops, fieldsOf(request).root)),
+  router.handle('gitremote:fetch', (_from, request) =>
+    withEvents('fetched', request, async (ops) => ops.fetch(await defaultRoot())),
   )
-  router.handle('gitremote:sync', () => withEvents('synced', async (ops) => ops.sync(await defaultRoot())))
+  router.handle('gitremote:pull', (_from, request) =>
+    withEvents('pulled', request, async (ops) => ops.pull(await defaultRoot())),
+  )
+  router.handle('gitremote:push', (_from, request) =>
+    withEvents('pushed', request, async (ops) => ops.push(await defaultRoot())),
+  )
+  router.handle('gitremote:publish', (_from, request) =>
+    withEvents('published', request, (ops) => publish(ops, fieldsOf(request).root)),
+  )
+  router.handle('gitremote:sync', (_from, request) =>
+    withEvents('synced', request, async (ops) => ops.sync(await defaultRoot())),
+  )
   router.handle('gitremote:prefs', autoFetch.load)
   router.handle('gitremote:setAutoFetch', (_from, enabled) => autoFetch.save({ autoFetch: enabled === true }))
 
@@ -71,11 +79,13 @@ export function startGitRemoteService(
 
   async function withEvents<T extends { ok: boolean }>(
     type: RemoteDoneType,
+    request: unknown,
     work: (ops: RemoteOps) => Promise<T>,
   ) {
     const ops = createRemoteOps(locateGit(), {
       onProgress: (op, text) => emit({ type: 'progress', op, text }),
       usedRemotes,
+      expectedRoot: optionalString(fieldsOf(request).shown),
       changeFiles,
     })
     const result = await work(ops)

@@ -31,6 +31,7 @@ const HINTS: Partial<Record<RemoteFailureKind, string>> = {
 export function createGitRemotePanel(): GitRemotePanel {
   const { gitRemote } = bridge
   const refreshes = createLatest()
+  let shownRoot = ''
   let shownBranch: string | null = null
   let isBusy = false
   /** Whether the panel shows that the branches have diverged, which a merge in the terminal resolves. */
@@ -128,6 +129,7 @@ export function createGitRemotePanel(): GitRemotePanel {
 
   function showState(state: RemoteState) {
     const { available, isRepo, upstream } = state
+    shownRoot = state.root
     shownBranch = state.branch
     stateLine.textContent = stateText(state)
     stateLine.title = state.remoteUrl ?? upstream ?? ''
@@ -173,7 +175,10 @@ export function createGitRemotePanel(): GitRemotePanel {
     clearOutcome()
     progress.textContent = text
     try {
-      showState(await work())
+      const state = await work()
+      // Another repository may be shown by now.
+      if (state.root !== shownRoot) return refresh()
+      showState(state)
       // Refreshes that are still running may have read an older state.
       refreshes.cancel()
     } finally {
@@ -181,9 +186,9 @@ export function createGitRemotePanel(): GitRemotePanel {
     }
   }
 
-  function runOperation(op: RemoteOp, showFailure = showError) {
+  function runOperation(op: RemoteOp, showFailure = showError, shown = shownRoot) {
     return whileBusy(`${op}…`, async () => {
-      const { kind, stderr, state } = await gitRemote[op]()
+      const { kind, stderr, state } = await gitRemote[op]({ shown })
       progress.textContent = kind ? (HINTS[kind] ?? signInHint(stderr)) : `${op} ok`
       if (kind) showFailure(`${op} failed (${kind})`, stderr)
       hasDiverged = kind === 'diverged' || (kind === 'rejected' && state.behind > 0)
@@ -191,21 +196,21 @@ export function createGitRemotePanel(): GitRemotePanel {
     })
   }
 
-  async function confirmPublish(message: string, showFailure = showError) {
-    if (await confirm('Publish branch', message, 'Publish')) await runOperation('publish', showFailure)
+  async function confirmPublish(message: string, showFailure = showError, shown = shownRoot) {
+    if (await confirm('Publish branch', message, 'Publish')) await runOperation('publish', showFailure, shown)
   }
 
   async function confirmSync() {
     if (isBusy) return
-    const { available, reason, isRepo, branch, upstream, ahead, behind } = await gitRemote.state()
+    const { available, reason, isRepo, root, branch, upstream, ahead, behind } = await gitRemote.state()
     if (!available) return announceError('sync unavailable', reason)
     if (!isRepo) return reason ? announceError('sync unavailable', reason) : undefined
     if (!upstream)
-      return confirmPublish(`Branch "${branch}" has no upstream. Publish it (push -u)?`, announceError)
+      return confirmPublish(`Branch "${branch}" has no upstream. Publish it (push -u)?`, announceError, root)
     const message = `Sync branch "${branch}" with ${upstream}? Pull (ff-only) then push. ↓${behind} incoming · ↑${ahead} outgoing. Never automatic, never a silent merge.`
     if (!(await confirm('Sync', message, 'Sync'))) return
     await whileBusy('sync: pull…', async () => {
-      const { kind, error, stderr, state } = await gitRemote.sync()
+      const { kind, error, stderr, state } = await gitRemote.sync({ shown: root })
       // A sync has just pulled, so the advice for a rejected push doesn't apply.
       if (kind) progress.textContent = kind === 'rejected' ? '' : (HINTS[kind] ?? signInHint(stderr))
       else progress.textContent = 'sync ok (pull + push)'
