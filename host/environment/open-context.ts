@@ -42,8 +42,8 @@ export interface OpenContextStore {
   /** Called after every replacement. Returns an unsubscribe function. */
   onReplaced(listener: (now: OpenContext, before: OpenContext) => void): () => void
   /**
-   * Runs `work`, and whatever it starts, in the context that is open now, however long it takes. With `uses`,
-   * `requireOpen` throws in it once these parts have changed.
+   * Runs `work`, and whatever it starts, in the context that is open now, however long it takes. Inside `keep`, that is
+   * the kept one. With `uses`, `requireOpen` throws in it once these parts have changed.
    */
   keep<T>(work: () => T, uses?: ContextUse): T
   /** Runs `work` in the newest context, even inside `keep`. */

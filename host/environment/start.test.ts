@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { MessageOptions } from '../shell/desktop-shell'
 import { rootSwitchHost } from '../testing/root-switch-host'
 import { udeProfile as ude } from '../testing/ude-profile'
+import { askInContext } from './ask-in-context'
 import { followSettings } from './follow-settings'
 import { startEnvironmentService } from './start'
 
@@ -87,19 +88,22 @@ test('one download runs at a time, can be retried, and becomes the root', async 
   expect(switches).toEqual([{ root, configId: null }])
 })
 
-test('the question before a download names the developer’s files', async () => {
-  const host = rootSwitchHost({ environmentProfiles: [ude], activeEnvironmentProfile: 'cloud' })
-  const showMessage = vi.fn(async (_options: MessageOptions) => 1)
-  Object.assign(host.shell, { showMessage })
+test('the question before a download names the files that it replaces, also after a switch', async () => {
+  const host = rootSwitchHost({ environmentProfiles: [local, ude], activeEnvironmentProfile: 'cloud' })
+  const showMessage = vi.fn(async (_options: MessageOptions) => {
+    await host.request('env:set-active', 'vm')
+    return 0
+  })
+  Object.assign(host.shell, askInContext({ ...host.shell, showMessage }, host.openContext))
   startEnvironmentService(host, followSettings(host), {
     async acquire({ confirmReplacing }) {
       const files = ['P/bin/P.dll', ...Array.from({ length: 13 }, (_, index) => `${index}.xml`)]
       throw new Error(`replaced: ${await confirmReplacing('/meta', files)}`)
     },
   })
-  expect(await host.request('env:acquire-metadata', SOURCE)).toEqual({ ok: false, error: 'replaced: false' })
+  expect(await host.request('env:acquire-metadata', SOURCE)).toEqual({ ok: false, error: 'replaced: true' })
   const [{ message, detail }] = showMessage.mock.lastCall!
-  expect(message).toBe('Replace the metadata in /meta?')
+  expect(message).toBe('Replace the metadata of cloud in /meta?')
   expect(detail).toContain('\n0.xml\n')
   expect(detail).toContain('\n11.xml\n… and 2 more\n')
 })

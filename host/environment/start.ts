@@ -98,11 +98,12 @@ export function startEnvironmentService(
     const isOutput = (path: string) => Number(COMPILER_OUTPUT.test(path))
     const named = ownFiles.toSorted((a, b) => isOutput(a) - isOutput(b)).slice(0, MAX_NAMED_FILES)
     if (ownFiles.length > named.length) named.push(`… and ${ownFiles.length - named.length} more`)
-    const message = `Replace the metadata in ${folder}?`
+    const message = `Replace the metadata of ${openContext.current().environment.name} in ${folder}?`
     const detail = `New or changed since it was downloaded:\n${named.join('\n')}\n\nThe new metadata won't have these changes. The old folder is kept beside it, under another name.`
     const buttons = ['Replace', 'Cancel']
     const options = { type: 'warning', title: 'Acquire UDE Metadata', message, detail, buttons } as const
-    return (await shell.showMessage(options, owner)) === 0
+    // The download goes on after a switch to another environment, so the answer is valid then, too.
+    return (await openContext.keep(() => shell.showMessage(options, owner))) === 0
   }
 
   /** A download can take hours; meanwhile the user may have edited, deleted or left the profile. */
