@@ -3,6 +3,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { IndexWorkerMethods } from '../aot/index-protocol'
+import type { OpenContextStore } from '../environment/open-context'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
 import { findFieldsIfIndexed } from './data-source-fields'
 import type { DesignerMember, DesignerWorkerMethods, LookupEvent } from './designer-protocol'
@@ -42,6 +43,7 @@ const MAX_LENGTH_IN_HOST = 100_000
 export function createDesignerOpener(
   access: MetadataAccess,
   findUses: MemberUseFinder,
+  captureContext: OpenContextStore['capture'],
   startThread: () => WorkerThread,
 ): DesignerOpener {
   /** A rename is possible without the index, so a failure is only logged. */
@@ -53,20 +55,25 @@ export function createDesignerOpener(
     })
   }
   const accessFrom = (relPath: string): MetadataAccess => ({ ...access, model: metaOf(relPath).module })
-  const lookupsFrom = (relPath: string): ElementLookups => ({
-    findEdt: (name) => findEdt(accessFrom(relPath), name),
-    findMenuItemTypes: (name) => findMenuItemTypes(access, name),
-    findDataSourceFields: (table) => findFieldsIfIndexed(accessFrom(relPath), table),
-    findFieldUses: (name) => findMemberUses('field', name),
-    findDataSourceUses: (name) => findMemberUses('dataSource', name),
-  })
-  const openInWorker = createWorkerOpener(lookupsFrom, startThread)
+  /** The designer can stay open while the user works in another metadata root, with elements of the same names. */
+  function lookupsFrom(relPath: string): ElementLookups {
+    const inContext = captureContext()
+    return {
+      findEdt: (name) => inContext(() => findEdt(accessFrom(relPath), name)),
+      findMenuItemTypes: (name) => inContext(() => findMenuItemTypes(access, name)),
+      findDataSourceFields: (table) => inContext(() => findFieldsIfIndexed(accessFrom(relPath), table)),
+      findFieldUses: (name) => inContext(() => findMemberUses('field', name)),
+      findDataSourceUses: (name) => inContext(() => findMemberUses('dataSource', name)),
+    }
+  }
+  const openInWorker = createWorkerOpener(startThread)
 
   async function open(element: ElementSource): Promise<OpenResult<DesignerHandle>> {
     const { text, formExtensions = [] } = element
     const length = formExtensions.reduce((sum, { xml }) => sum + xml.length, text.length)
-    if (length > MAX_LENGTH_IN_HOST) return openInWorker(element)
-    const opened = openDesigner(lookupsFrom(element.relPath), element)
+    const lookups = lookupsFrom(element.relPath)
+    if (length > MAX_LENGTH_IN_HOST) return openInWorker(element, lookups)
+    const opened = openDesigner(lookups, element)
     return opened.ok ? accept(handleHere(opened.value)) : opened
   }
 
@@ -97,16 +104,16 @@ function handleHere(designer: ElementDesigner): DesignerHandle {
   }
 }
 
-function createWorkerOpener(
-  lookupsFrom: (relPath: string) => ElementLookups,
-  startThread: () => WorkerThread,
-) {
+function createWorkerOpener(startThread: () => WorkerThread) {
+  const openElements = new Map<number, ElementLookups>()
+  let lastNumber = 0
   let crashes = 0
   const worker = createWorkerClient<DesignerWorkerMethods, LookupEvent>({
     name: 'designer worker',
     startThread,
-    onEvent: ({ lookup, find, name, relPath }) => {
-      lookupsFrom(relPath)
+    onEvent: ({ lookup, find, name, lookups }) => {
+      openElements
+        .get(lookups)!
         [find](name)
         .then(
           (value) => worker.request('lookedUp', { lookup, value }),
@@ -120,9 +127,14 @@ function createWorkerOpener(
     },
   })
 
-  return async (element: ElementSource): Promise<OpenResult<DesignerHandle>> => {
-    const opened = await worker.request('open', element)
-    if (!opened.ok) return opened
+  return async (element: ElementSource, lookups: ElementLookups): Promise<OpenResult<DesignerHandle>> => {
+    const number = ++lastNumber
+    openElements.set(number, lookups)
+    const opened = await worker.request('open', { ...element, lookups: number })
+    if (!opened.ok) {
+      openElements.delete(number)
+      return opened
+    }
     const designer = opened.value
     const crashesAtOpen = crashes
     const isLost = () => crashes > crashesAtOpen
@@ -140,6 +152,7 @@ function createWorkerOpener(
       depths: () => depths,
       isLost,
       close() {
+        openElements.delete(number)
         if (!isLost()) worker.request('close', { designer }).catch(reportUnexpected)
       },
     })

@@ -5,7 +5,8 @@ export type DesignerMember = Exclude<keyof ElementDesigner, 'session'>
 
 /** The requests of the host to the designer worker. */
 export interface DesignerWorkerMethods {
-  open: { args: ElementSource; result: OpenResult<number> }
+  /** `lookups` identifies the element in each `LookupEvent`. */
+  open: { args: ElementSource & { lookups: number }; result: OpenResult<number> }
   /** Calls a member of the designer with the number that "open" has returned. */
   call: {
     args: { designer: number; member: DesignerMember; args: unknown[] }
@@ -24,6 +25,5 @@ export interface LookupEvent {
   lookup: number
   find: keyof ElementLookups
   name: string
-  /** The file of the element that the designer edits. */
-  relPath: string
+  lookups: number
 }

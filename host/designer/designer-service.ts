@@ -9,6 +9,7 @@ import type { ChangeFiles } from '../disk/change-files'
 import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
 import { readTextFile, stripByteOrderMark } from '../disk/text-file'
+import type { OpenContextStore } from '../environment/open-context'
 import type { ElementRename, FolderChange } from '../explorer/channels'
 import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
@@ -25,6 +26,7 @@ export interface DesignerServiceIo {
   runTextTask: RunTextTask
   log(line: string): void
   openDesigner: DesignerOpener
+  captureContext: OpenContextStore['capture']
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
 }
@@ -36,6 +38,8 @@ interface HostedDesignerSession {
   relPath: string
   /** Resolved at open. It stays when the metadata root changes. */
   absPath: string
+  /** Runs work in the context in which the element was opened. */
+  inContext<T>(work: () => T): T
   designer: DesignerHandle
   /** The depth of the undo stack at the last save, or `UNREACHABLE`. */
   savedPoint: number
@@ -63,7 +67,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     return enqueue(() => {
       const entry = entries.get(sessionId)
       if (!entry) throw new Error(`unknown designer session "${sessionId}"`)
-      return operation(entry)
+      return entry.inContext(() => operation(entry))
     })
   }
 
@@ -95,7 +99,8 @@ export function createDesignerService(io: DesignerServiceIo) {
     if (live) {
       const isCurrent = historyOf(live).dirty || !isOutdated(live)
       // It keeps its id, because another window may show it.
-      const refusal = isCurrent && !live.designer.isLost() ? undefined : await reload(live)
+      const refusal =
+        isCurrent && !live.designer.isLost() ? undefined : await live.inContext(() => reload(live))
       return refusal ?? openReply(live)
     }
     const loaded = await load(relPath, absPath)
@@ -104,6 +109,7 @@ export function createDesignerService(io: DesignerServiceIo) {
       sessionId: `d${++lastId}`,
       relPath,
       absPath,
+      inContext: io.captureContext(),
       designer: loaded.designer,
       savedPoint: 0,
       revision: 0,

@@ -23,23 +23,22 @@ export function serveDesigners(post: (message: WorkerReply | LookupEvent) => voi
   let lastDesigner = 0
   let lastLookup = 0
 
-  const askHost = (relPath: string, find: keyof ElementLookups) => (name: string) =>
+  const askHost = (lookups: number, find: keyof ElementLookups) => (name: string) =>
     new Promise<never>((resolve, reject) => {
       pending.set(++lastLookup, { resolve, reject })
-      post({ type: 'lookup', lookup: lastLookup, find, name, relPath })
+      post({ type: 'lookup', lookup: lastLookup, find, name, lookups })
     })
 
   const methods: Methods = {
-    open(element) {
-      const { relPath } = element
-      const lookups: ElementLookups = {
-        findEdt: askHost(relPath, 'findEdt'),
-        findMenuItemTypes: askHost(relPath, 'findMenuItemTypes'),
-        findDataSourceFields: askHost(relPath, 'findDataSourceFields'),
-        findFieldUses: askHost(relPath, 'findFieldUses'),
-        findDataSourceUses: askHost(relPath, 'findDataSourceUses'),
+    open({ lookups, ...element }) {
+      const asking: ElementLookups = {
+        findEdt: askHost(lookups, 'findEdt'),
+        findMenuItemTypes: askHost(lookups, 'findMenuItemTypes'),
+        findDataSourceFields: askHost(lookups, 'findDataSourceFields'),
+        findFieldUses: askHost(lookups, 'findFieldUses'),
+        findDataSourceUses: askHost(lookups, 'findDataSourceUses'),
       }
-      const opened = openDesigner(lookups, element)
+      const opened = openDesigner(asking, element)
       if (!opened.ok) return opened
       designers.set(++lastDesigner, opened.value)
       return accept(lastDesigner)

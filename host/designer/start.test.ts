@@ -95,7 +95,7 @@ function start() {
   }
   const threads: WorkerThread[] = []
   const { followRename } = startDesignerService(host, {
-    getAotRoot: () => index.root,
+    getAotRoot: () => host.openContext.current().metadata.root || index.root,
     aotIndexRequest: aotIndexRequest as AotService['aotIndexRequest'],
     reindexFiles,
     unsavedTexts,
@@ -216,6 +216,28 @@ test('a large element is edited in the worker, and opened again after a crash', 
   })
   expect((await open()).opened).toMatchObject({ sessionId: 'd1', state: { canUndo: false } })
 })
+
+test.each([
+  ['small', 0],
+  ['large', 200_000],
+])(
+  'a designer of a %s element takes types from its own root after a switch to another',
+  async (_size, length) => {
+    const { host, root, open } = start()
+    const openRoot = (root: string) =>
+      host.openContext.replace({
+        metadata: { root, configId: null, source: 'profile', unavailableReason: null },
+      })
+    writeFileSync(join(root, TABLE_PATH), TABLE.replace('<Fields>', `<!--${'x'.repeat(length)}--><Fields>`))
+    openRoot(root)
+    const { edit, call, text } = await open()
+    openRoot(tempFolder({ 'P/M/AxEdt/Qty.xml': '<AxEdt i:type="AxEdtString"><Name>Qty</Name></AxEdt>' }))
+    await edit({ kind: 'add-node' })
+    await edit(set('new1', 'ExtendedDataType', 'Qty'))
+    expect(await call('save')).toMatchObject({ ok: true })
+    expect(text()).toContain('i:type="AxTableFieldReal"')
+  },
+)
 
 test('a new error blocks the save', async () => {
   const { edit, call, text } = await start().open()

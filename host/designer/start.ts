@@ -34,10 +34,11 @@ const startDesignerThread = (): WorkerThread => new Worker(builtFile('designer-w
 export function startDesignerService(
   {
     router,
+    openContext,
     status,
     changeFiles,
     runTextTask,
-  }: Pick<HostContext, 'router' | 'status' | 'changeFiles' | 'runTextTask'>,
+  }: Pick<HostContext, 'router' | 'openContext' | 'status' | 'changeFiles' | 'runTextTask'>,
   {
     getAotRoot,
     aotIndexRequest,
@@ -70,9 +71,18 @@ export function startDesignerService(
     const openDesigner = createDesignerOpener(
       access,
       (member) => aotIndexRequest('memberUses', member),
+      openContext.capture,
       startThread,
     )
-    loaded = createDesignerService({ getAotRoot, changeFiles, runTextTask, reindexFiles, openDesigner, log })
+    loaded = createDesignerService({
+      getAotRoot,
+      changeFiles,
+      runTextTask,
+      reindexFiles,
+      openDesigner,
+      captureContext: openContext.capture,
+      log,
+    })
     return loaded
   }
 
@@ -165,7 +175,8 @@ export function startDesignerService(
   }
 
   router.handle('designer:open', async (from, request) => {
-    const result = await call((service) => service.open(optionalString(fieldsOf(request).relPath) ?? ''))
+    const relPath = optionalString(fieldsOf(request).relPath) ?? ''
+    const result = await openContext.keep(() => call((service) => service.open(relPath)))
     if (!result.ok) return result
     addViewer(result.sessionId, from)
     noteSeen(from, result.sessionId, result)

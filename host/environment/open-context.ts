@@ -46,6 +46,8 @@ export interface OpenContextStore {
    * the kept one. With `uses`, `requireOpen` throws in it once these parts have changed.
    */
   keep<T>(work: () => T, uses?: ContextUse): T
+  /** Returns a function that runs work in the present context, for what is kept between requests. */
+  capture(): <T>(work: () => T) => T
   /** Runs `work` in the newest context, even inside `keep`. */
   follow<T>(work: () => T): T
   /** Throws unless what `uses` names is the same now as in the context with this number. */
@@ -70,6 +72,7 @@ export function createOpenContext(settings: Pick<SettingsFile, 'load'>): OpenCon
   const kept = new AsyncLocalStorage<{ context: OpenContext; uses?: ContextUse }>()
   const replaced = createEmitter<[now: OpenContext, before: OpenContext]>()
   const newest = () => contexts.at(-1)!
+  const current = () => kept.getStore()?.context ?? newest()
 
   function requireSame(number: number, uses: ContextUse) {
     const shown = contexts[number - 1]
@@ -78,7 +81,7 @@ export function createOpenContext(settings: Pick<SettingsFile, 'load'>): OpenCon
   }
 
   return {
-    current: () => kept.getStore()?.context ?? newest(),
+    current,
     replace(parts) {
       const before = newest()
       const now = { ...before, ...parts, number: before.number + 1 }
@@ -87,7 +90,11 @@ export function createOpenContext(settings: Pick<SettingsFile, 'load'>): OpenCon
       kept.exit(() => replaced.emit(now, before))
     },
     onReplaced: replaced.on,
-    keep: (work, uses) => kept.run({ context: kept.getStore()?.context ?? newest(), uses }, work),
+    keep: (work, uses) => kept.run({ context: current(), uses }, work),
+    capture() {
+      const context = current()
+      return (work) => kept.run({ context }, work)
+    },
     follow: (work) => kept.exit(work),
     requireSame,
     requireOpen() {
