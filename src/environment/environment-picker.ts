@@ -17,8 +17,8 @@ import { openNewProfileDialog } from './new-profile-dialog'
 const NO_PROFILES =
   'No environment profiles configured — Tarnforge uses the Local OneBox. Create a profile to target a UDE sandbox.'
 
-/** Lists the environment profiles, of which the user can select one. */
-export function openEnvironmentPicker(): void {
+/** Lists the environment profiles, of which the user can select one. `onSwitching` is told when a switch begins and ends. */
+export function openEnvironmentPicker(onSwitching: (isSwitching: boolean) => void): void {
   const latestSwitch = createLatest()
   /** The profile that is being switched to; the listing's active name is out of date meanwhile. */
   let switchingTo: string | null = null
@@ -45,21 +45,13 @@ export function openEnvironmentPicker(): void {
   void load()
 
   async function load(focusedProfile?: string) {
-    try {
-      const [listing, { otherFolder }] = await Promise.all([bridge.env.list(), bridge.context.get()])
-      show(listing, otherFolder !== null, focusedProfile)
-    } catch {
-      list.replaceChildren()
-      dialog.status.showError('could not load the environment profiles')
-    }
+    const listing = await bridge.env.list().catch(() => null)
+    if (listing) return show(listing, focusedProfile)
+    list.replaceChildren()
+    dialog.status.showError('could not load the environment profiles')
   }
 
-  /** With `isOtherFolderOpen`, selecting the active profile opens its folder. */
-  function show(
-    { profiles, active, errors }: EnvironmentProfileListing,
-    isOtherFolderOpen: boolean,
-    focusedProfile?: string,
-  ) {
+  function show({ profiles, active, errors }: EnvironmentProfileListing, focusedProfile?: string) {
     const isUde = profiles.find(({ name }) => name === active)?.kind === 'ude'
     acquireButton.disabled = !isUde
     acquireButton.title = isUde
@@ -68,7 +60,7 @@ export function openEnvironmentPicker(): void {
     const rows = profiles.map((profile) => {
       const isActive = profile.name === active
       return profileRow(profile, isActive, () => {
-        if (isActive && switchingTo === null && !isOtherFolderOpen) dialog.close()
+        if (isActive && switchingTo === null) void reopen(profile.name)
         else if (switchingTo !== profile.name) void switchTo(profile.name)
       })
     })
@@ -84,13 +76,22 @@ export function openEnvironmentPicker(): void {
       (rows.find((row) => row.classList.contains('selected')) ?? rows[0] ?? newButton).focus()
   }
 
+  /** Opens the folder of the active profile if another one is open, for example because the profile was edited. */
+  async function reopen(name: string) {
+    const { otherFolder } = await bridge.context.get()
+    if (otherFolder) await switchTo(name)
+    else dialog.close()
+  }
+
   async function switchTo(name: string) {
     const isCurrent = latestSwitch.begin()
     switchingTo = name
+    onSwitching(true)
     dialog.status.show(`switching to "${name}"…`)
     const result = await bridge.env.setActive(name).catch(failedWith)
     if (!isCurrent()) return
     switchingTo = null
+    onSwitching(false)
     if (!result.ok) {
       dialog.showFailure(result.error || 'switch failed')
       // The name is stored before the root is switched, so the active profile may have changed anyway.

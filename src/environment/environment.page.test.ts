@@ -89,9 +89,11 @@ test('a failed switch stays in the picker; a successful one closes it and update
   expect(await host.called('env.setActive')).toEqual([['cloud'], ['cloud']])
 })
 
-test('the tooltip names the open folder; selecting the active profile opens the one that it names', async () => {
-  await listWith('vm', '/opened')
+test('another folder than that of the profile is reported, and selecting the profile opens its own', async () => {
+  await listWith('vm')
   await openPicker()
+  await listWith('vm', '/opened')
+  await expectText('.xpp-toast.error', 'another folder is open')
   const tooltip = () => page.$eval('#status-environment', (segment) => (segment as HTMLElement).title)
   await expect.poll(tooltip).toContain('\nmetadata root: /opened\n')
   await host.answer('env.setActive', { ok: true, root: '/vm', unavailableReason: null })
