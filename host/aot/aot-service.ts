@@ -15,7 +15,7 @@ export interface AotService {
    * done. The remaining work continues in the background.
    */
   setAotRoot(target: MetadataRoot): Promise<IndexStats>
-  /** "" before the first root. */
+  /** "" before the first root. Work that began in another root gets that one. */
   getAotRoot(): string
   isReady(): boolean
   /** Why there is no index and none is being made; undefined otherwise. */
@@ -297,7 +297,7 @@ export function createAotService({
       logUnreadable(stats.unreadable)
       return stats
     },
-    getAotRoot: () => target.root,
+    getAotRoot: () => findClosedIndex()?.root ?? target.root,
     isReady: () => findClosedIndex() !== undefined || ready,
     failure: () => failure,
     async tryAgain() {

@@ -115,7 +115,7 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
       operation.finish(handle, 'succeeded', '')
       return { ok: true, requestId }
     } catch (error) {
-      const reason = failureOf(error)
+      const reason = failureOf(left.aborted ? left.reason : error)
       const { message } = reason
       emit({ type: 'error', ...reason })
       operation.finish(handle, handle.cancelled ? 'cancelled' : 'failed', message)

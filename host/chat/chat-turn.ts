@@ -21,7 +21,7 @@ export interface Turn {
 }
 
 const MAX_TOOL_ROUNDS = 8
-const CANCELLED = 'the request was cancelled'
+export const CANCELLED = 'the request was cancelled'
 
 /**
  * Alternates between completions and their tool calls until the model has replied. Appends everything to `messages`,

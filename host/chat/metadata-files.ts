@@ -65,8 +65,6 @@ export function createMetadataFiles({
     await assertNotMicrosoft(root, relPath)
     await waitForGit(path)
     const present = await readIfExists(path)
-    if (getAotRoot() !== root)
-      throw new Error('the metadata folder has changed meanwhile; no file was written')
     if (present !== current)
       throw new Error(`${basename(path)} has changed since the preview was made; read it again`)
     if (proposed === current) return false

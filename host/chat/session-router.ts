@@ -2,6 +2,7 @@ import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
 import type { ChatMessage, ChatSession, ChatSessionScope } from './channels'
+import { CANCELLED } from './chat-turn'
 import { type SessionStore, toTitle } from './session-store'
 import { createToolMemory, startsWith } from './tool-memory'
 
@@ -18,7 +19,7 @@ interface SessionRouterDeps {
 /** What the chat of one window shows, from New Chat or the opening of a saved session until the next of these. */
 export interface Conversation {
   readonly toolMemory: ReturnType<typeof createToolMemory>
-  /** Aborted when the window leaves the conversation, which ends its reply. */
+  /** Aborted when the window leaves the conversation, which ends its reply. Its reason is an error for the user. */
   readonly left: AbortSignal
   /** Saves all its messages. Listeners of `left` can still call this. */
   record(messages: ChatMessage[]): void
@@ -28,7 +29,7 @@ interface OpenConversation extends Conversation {
   /** The session that holds it. Null until its first exchange is recorded. */
   sessionId: string | null
   isDeleted: boolean
-  leave(): void
+  leave(reason?: string): void
 }
 
 export type SessionRouter = ReturnType<typeof createSessionRouter>
@@ -49,7 +50,7 @@ export function createSessionRouter(deps: SessionRouterDeps) {
       isDeleted: false,
       toolMemory: createToolMemory(),
       left: controller.signal,
-      leave: () => controller.abort(),
+      leave: (reason = CANCELLED) => controller.abort(new Error(reason)),
       record(messages) {
         if (conversation.isDeleted) return
         conversation.sessionId = save(target, conversation.sessionId, transcriptOf(messages))
@@ -120,6 +121,14 @@ export function createSessionRouter(deps: SessionRouterDeps) {
   return {
     syncSessionStore,
     flush: () => store.flush(),
+
+    /** Ends all replies and clears what the tools remember, because it belongs to another environment. */
+    forgetEnvironment(reason: string) {
+      for (const [window, conversation] of [...conversations]) {
+        conversation.leave(reason)
+        startConversation(window, conversation.sessionId)
+      }
+    },
 
     conversationOf(window: ShellWindow): Conversation {
       syncSessionStore()

@@ -391,6 +391,26 @@ test.each(['New Chat', 'opening another', 'deleting it'])(
   },
 )
 
+test('another environment stops the reply, and the next one does not know what the tools have read', async () => {
+  const chat = await startChat()
+  await chat.server.play(
+    { toolCalls: [call('metadata_read', { path: CAR })] },
+    { text: 'It parks.', end: 'hang' },
+  )
+  const turn = chat.send(user('go'))
+  await expect
+    .poll(chat.events, { timeout: 10_000 })
+    .toContainEqual(expect.objectContaining({ type: 'token' }))
+  chat.openContext.replace({ environment: { kind: 'local-onebox', name: 'B', metadataRoot: '/b' } })
+  const error = 'the reply was stopped, because the environment is now B'
+  expect(await turn).toMatchObject({ ok: false, error })
+
+  const shown = [user('go'), { role: 'assistant', content: 'It parks.' }, user('change it')]
+  await chat.send(...shown)
+  expect((await chat.server.requests()).at(-1)!.body.messages.slice(1)).toEqual(shown)
+  expect(await chat.sessions()).toHaveLength(1)
+})
+
 test('activating a project stops the reply and moves later sessions, which a quit saves', async () => {
   const chat = await startChat()
   await chat.server.play({ text: 'partial', end: 'hang' })

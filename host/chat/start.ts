@@ -4,6 +4,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import { listModels, streamChatCompletion } from '@tarn-forge/kimi-client'
 import type { AotService } from '../aot/aot-service'
+import { describeChange } from '../environment/open-context'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
@@ -30,7 +31,7 @@ export function startChatService(
   host: HostContext,
   { aot, projects, buildRun, cancelBuild, reportFileChanges, unsavedTexts }: Dependencies,
 ): void {
-  const { shell, router, log, operations } = host
+  const { shell, router, openContext, log, operations } = host
   const logChat = (level: string, msg: string) => log.record({ level, channel: 'chat', msg })
   const warn = (msg: string) => logChat('warn', msg)
   const baseUrl = process.env.XPP_KIMI_BASE_URL || undefined
@@ -48,6 +49,10 @@ export function startChatService(
     onDeleted: (window) => router.push(window, 'chat:stream', { type: 'deleted' }),
   })
   projects.onChanged(sessions.syncSessionStore)
+  openContext.onReplaced((now, before) => {
+    const change = describeChange(before, now, 'environment')
+    if (change) sessions.forgetEnvironment(`the reply was stopped, because ${change}`)
+  })
   shell.onWillQuit(() => {
     service.saveReply()
     sessions.flush()
@@ -104,7 +109,7 @@ export function startChatService(
     return service.getState()
   })
   router.handle('chat:listModels', service.listModels)
-  router.handle('chat:send', service.send)
+  router.handle('chat:send', (from, messages) => openContext.keep(() => service.send(from, messages)))
   router.handle('chat:cancel', service.cancel)
   router.handle('chat:pendingApproval', gate.pending)
   router.handle('chat:approve', (_from, approvalId, approved) => {

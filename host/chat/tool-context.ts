@@ -15,7 +15,7 @@ export interface ToolContextDeps extends Pick<HostContext, 'runTextTask'> {
 
 const NO_INDEX_YET = 'no index database yet — wait for AOT indexing to finish'
 
-/** Binds the tools to the workspace. Queries go to the index worker, so they follow every root switch. */
+/** Binds the tools to the metadata root and its index. */
 export function createDesktopToolContext(
   deps: ToolContextDeps,
   metadata: ToolContext['metadata'],

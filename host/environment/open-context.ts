@@ -108,7 +108,7 @@ export function createOpenContext(settings: Pick<SettingsFile, 'load'>): OpenCon
 export const browsedFolder = ({ workspace, metadata }: OpenContext): string => workspace.root ?? metadata.root
 
 /** Returns what has changed for the user, or undefined if it is the same. */
-function describeChange(shown: OpenContext, now: OpenContext, uses: ContextUse): string | undefined {
+export function describeChange(shown: OpenContext, now: OpenContext, uses: ContextUse): string | undefined {
   if (uses !== 'workspace') {
     // An edited folder of the profile takes effect later, as another metadata root.
     if (

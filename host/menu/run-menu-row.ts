@@ -40,7 +40,13 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
     'menu:run-restart-build': ({ restartBuild, shell }, window) =>
       restartBuild().catch((error: unknown) =>
         shell.showMessage(
-          { type: 'info', title: 'Restart Build', message: messageOf(error), buttons: ['OK'] },
+          {
+            type: 'info',
+            title: 'Restart Build',
+            message: 'The build was not restarted',
+            detail: messageOf(error),
+            buttons: ['OK'],
+          },
           window,
         ),
       ),
