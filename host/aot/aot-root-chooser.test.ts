@@ -1,7 +1,9 @@
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { followSettings } from '../environment/follow-settings'
+import { environmentProfiles } from '../environment/stored-entries'
 import { rootSwitchHost } from '../testing/root-switch-host'
 import { createAotRootChooser } from './aot-root-chooser'
 
@@ -15,8 +17,8 @@ const config = { name: 'mine', customMetadataFolder: join(base, 'c'), referenceM
 
 /** Chooses a folder while A is active, and answers the question, if there is one, with the button of this label. */
 async function choose(folder: string, answer: string, more: object = {}) {
-  const environmentProfiles = [profile('A', 'a'), profile('B', 'b'), profile('B test', 'b')]
-  const host = rootSwitchHost({ environmentProfiles, activeEnvironmentProfile: 'A', ...more })
+  const profiles = [profile('A', 'a'), profile('B', 'b'), profile('B test', 'b')]
+  const host = rootSwitchHost({ environmentProfiles: profiles, activeEnvironmentProfile: 'A', ...more })
   let question: string | undefined
   const shell = {
     ...host.shell,
@@ -34,7 +36,9 @@ async function choose(folder: string, answer: string, more: object = {}) {
   return {
     question,
     opened: isStored ? `${environment.name}: ${metadata.root.slice(base.length + 1)}` : undefined,
-    ownFolder: JSON.stringify(stored).includes(join(base, 'a')) ? 'kept' : 'replaced',
+    ownFolder: isDeepStrictEqual(environmentProfiles.find(stored, 'A'), profile('A', 'a'))
+      ? 'kept'
+      : 'replaced',
   }
 }
 
