@@ -4,7 +4,7 @@ import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
-import type { TestRunRequest } from './channels'
+import type { TestRunRequest, TestRunState } from './channels'
 import { createTestRunService } from './test-run-service'
 import { buildTestTree } from './test-tree'
 import { findUntestedChanges, type UntestedChangesDeps } from './untested-changes'
@@ -16,7 +16,7 @@ interface Dependencies extends UntestedChangesDeps, Pick<ActiveModelService, 'ge
 
 /** Starts the discovery of X++ tests and the service that runs them. */
 export function startXppTestsService(
-  { shell, router, openContext, status, log, operations, runTextTask }: HostContext,
+  { shell, router, openContext, rootSwitch, status, log, operations, runTextTask }: HostContext,
   deps: Dependencies,
 ): void {
   const { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor } = deps
@@ -47,6 +47,11 @@ export function startXppTestsService(
     return classes.filter(({ filePath }) => !listedPaths.has(filePath))
   }
 
+  let testedRoot = ''
+  /** Leaves out the results of another metadata root, whose tests can have the same names as those that are listed. */
+  function shownState(state = service.getState()): TestRunState {
+    return openContext.follow(getAotRoot) === testedRoot ? state : { ...state, nodeStates: {}, results: [] }
+  }
   const service = createTestRunService({
     log,
     operations,
@@ -55,10 +60,15 @@ export function startXppTestsService(
     root: () => findToolchain().packagesPath || getAotRoot(),
     profileKind: () => openContext.current().environment.kind,
     logLine: (line) => status.logLine('aos', line),
-    onState: (state) => router.broadcast('testrun:state', state),
+    onState(state) {
+      // A run keeps its root.
+      testedRoot = getAotRoot()
+      router.broadcast('testrun:state', shownState(state))
+    },
     onOutput: (text) => router.broadcast('testrun:output', { text, heartbeat: false }),
   })
-  router.handle('testrun:state', service.getState)
+  router.handle('testrun:state', () => shownState())
+  rootSwitch.addStep(() => router.broadcast('testrun:state', shownState()))
   router.handle('testrun:start', (_from, payload) => service.start(normalizeTestRunPayload(payload)))
   router.handle('testrun:cancel', () => {
     service.cancel()
