@@ -8,6 +8,7 @@ import { createSyncService } from '../db-sync/sync-service'
 import { findForeignFolder } from '../environment/folder-owners'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
+import { packagesBeingBuilt } from '../package/build-probes'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { orderBuildUnits } from './build-order'
 import type { BuildRecords } from './build-records'
@@ -83,6 +84,8 @@ export function startBuildService(
   })
 
   const stateChanged = createEmitter<[state: BuildState]>()
+  /** Where the running build writes. */
+  let outputFolder: string | undefined
   const { toolOutput, ...service } = createBuildService({
     log,
     operations,
@@ -106,6 +109,7 @@ export function startBuildService(
     },
     records,
     onState(state) {
+      outputFolder = state.building ? (outputFolder ?? findToolchain().folders.compiled) : undefined
       router.broadcast('build:state', state)
       updateRunMenuState(state)
       reportProgress(state)
@@ -128,5 +132,12 @@ export function startBuildService(
       .ordered
   }
 
-  return { ...service, missingChanges, onStateChanged: stateChanged.on }
+  return {
+    ...service,
+    missingChanges,
+    onStateChanged: stateChanged.on,
+    /** Returns the packages of which a running build writes, or is going to write, the output in this folder. */
+    packagesBeingBuilt: (folder: string) =>
+      folder === outputFolder ? packagesBeingBuilt(service.getState()) : [],
+  }
 }

@@ -11,6 +11,7 @@ import type { BuildState } from '../build/channels'
 import { testHost } from '../testing/test-host'
 import { tampered, zipArchive } from '../testing/zip-archive'
 import { extractZip } from '../zip/extract-zip'
+import { packagesBeingBuilt } from './build-probes'
 import { walkTree } from './folder-tree'
 import { rewireServiceModelData } from './package-template'
 import { validateDeployablePackage } from './package-validator'
@@ -43,9 +44,9 @@ function setUp(state: Partial<BuildState> = {}) {
   const temp = tempFolder()
   for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, temp)
   vi.stubEnv('XPP_PACKAGE_TEMPLATE', PACKAGE_TEMPLATE)
-  const changed = createEmitter<[BuildState]>()
+  const changed = createEmitter<[]>()
   const build = {
-    getState: () => buildState(state),
+    packagesBeingBuilt: () => packagesBeingBuilt(buildState(state)),
     onStateChanged: changed.on,
     missingChanges: { describeUnsaved: async () => 'without the unsaved changes of Car.xml' },
   }
@@ -57,7 +58,11 @@ function setUp(state: Partial<BuildState> = {}) {
   const outputPath = join(root, 'out.zip')
   const create = (fields: object = {}) =>
     host.request('package:create', { models: ['Fleet'], outputPath, ...fields })
-  return { root, temp, outputPath, create, changed }
+  function changeBuild(newState: Partial<BuildState>) {
+    state = newState
+    changed.emit()
+  }
+  return { root, temp, outputPath, create, changeBuild }
 }
 
 function fileWith(content: Buffer): string {
@@ -130,10 +135,10 @@ test.each<[string, object, Partial<BuildState>?]>([
 })
 
 test('refuses when a build starts and ends during packaging', async () => {
-  const { create, changed, temp } = setUp()
+  const { create, changeBuild, temp } = setUp()
   const created = create()
-  changed.emit(buildState({ building: true, module: 'Fleet' }))
-  changed.emit(buildState())
+  changeBuild({ building: true, module: 'Fleet' })
+  changeBuild({})
   await expect(created).rejects.toThrow('model Fleet: a build is running')
   expect(readdirSync(temp)).toEqual([])
 })

@@ -6,23 +6,21 @@ import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type
 import { validateName } from '@tarn-forge/common/validate-name'
 import { requireString } from '../bridge/arguments'
 import type { BuildRecords } from '../build/build-records'
-import type { BuildService } from '../build/build-service'
-import type { BuildState } from '../build/channels'
 import type { MissingChanges } from '../build/missing-changes'
 import { runSingleStep } from '../disk/file-operation'
 import { removeAbandonedRunFolders } from '../disk/run-folder'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
-import { packagesBeingBuilt } from './build-probes'
 import type { PackageRequest } from './channels'
 import { STAGING_PREFIX } from './package-layout'
 
 interface Dependencies {
   findToolchain: FindToolchain
   records: BuildRecords
-  build: Pick<BuildService, 'getState'> & {
+  build: {
     missingChanges: Pick<MissingChanges, 'describeUnsaved'>
-    onStateChanged(listener: (state: BuildState) => void): () => void
+    onStateChanged(listener: () => void): () => void
+    packagesBeingBuilt(outputFolder: string): string[]
   }
 }
 
@@ -49,8 +47,9 @@ export function startPackageService(
     const request = parsePackageRequest(payload)
     const toolchain = findToolchain()
     // Collected over the whole run, because a short build can start and end while a payload is being copied.
-    const built = packagesBeingBuilt(build.getState())
-    const unsubscribe = build.onStateChanged((state) => built.push(...packagesBeingBuilt(state)))
+    const { compiled } = toolchain.folders
+    const built = build.packagesBeingBuilt(compiled)
+    const unsubscribe = build.onStateChanged(() => built.push(...build.packagesBeingBuilt(compiled)))
     const unsaved = await build.missingChanges.describeUnsaved(request.models)
     try {
       const { createDeployablePackage } = await import('./package-builder')
