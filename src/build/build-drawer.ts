@@ -1,4 +1,5 @@
 import './build-drawer.css'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { BuildRequest, BuildState } from '../../host/build/channels'
@@ -86,7 +87,8 @@ export function createBuildDrawer({
     if (!isBuilding) output.clear()
     showBuildDrawer()
     const finishedBefore = finishedBuilds
-    const state = await build.start(request)
+    const state = await build.start(request).catch(messageOf)
+    if (typeof state === 'string') return appendBuildOutput(`build not started: ${state}`)
     if (state.refused) {
       appendBuildOutput(`build not started: ${state.unavailableReason} — wait for it or cancel it first`)
       return

@@ -109,6 +109,15 @@ test('a refused build says so and keeps the output of the running one', async ()
   expect(await rows()).toEqual([])
 })
 
+test('a build that the host rejects says why', async () => {
+  await openDialog(buildState())
+  await page.evaluate(() => {
+    answers['build.start'] = () => Promise.reject(new Error('the environment is now B'))
+  })
+  await page.keyboard.press('Enter')
+  await expect.poll(output).toContain('build not started: the environment is now B')
+})
+
 test('a problem names its file and line, and a click goes there', async () => {
   await page.evaluate(() => {
     answers['aot.root'] = '/aot'

@@ -1,5 +1,6 @@
 import './test-explorer.css'
 import { createDebounce } from '@tarn-forge/common/debounce'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { TestClass, TestDiscoveryResult, TestRunState, TestTree } from '../../host/xpp-tests/channels'
@@ -86,7 +87,7 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   }
 
   function run(classes: TestClass[], method?: string) {
-    if (!running) startTestRun(classes, method).catch(reportUnexpected)
+    if (!running) startTestRun(classes, method).catch((error) => printStartFailure(messageOf(error)))
   }
 
   async function startTestRun(classes: TestClass[], method?: string) {
@@ -98,8 +99,11 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
       ),
       method,
     })
-    if (!result.ok && result.reason !== 'busy')
-      output.append(`\n--- could not start the test run: ${result.detail ?? result.reason} ---\n`)
+    if (!result.ok && result.reason !== 'busy') printStartFailure(result.detail ?? result.reason)
+  }
+
+  function printStartFailure(reason: string) {
+    output.append(`\n--- could not start the test run: ${reason} ---\n`)
   }
 
   function showTests(tree: TestTree) {
