@@ -1,5 +1,5 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
-import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveProjectDetail, ElementBatchAddResult } from '../../host/projects/channels'
@@ -144,11 +144,15 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
       axType: type,
       ...(folder && { folder }),
     }))
-    const result = await shown.projects
-      .addElements({ relPath: project.relPath, elements })
-      .catch((error) => refuse(messageOf(error)))
-    dialog.close()
-    reportAdded(result)
+    try {
+      const result = await shown.projects.addElements({ relPath: project.relPath, elements })
+      dialog.close()
+      reportAdded(result)
+    } catch (error) {
+      showToast(messageOf(error), 'error')
+    } finally {
+      isAdding = false
+    }
   }
 }
 

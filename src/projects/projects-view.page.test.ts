@@ -178,7 +178,6 @@ test('Add Existing adds the form that shares its name with a table, also after t
     },
     [indexed('AxTable'), indexed('AxForm')],
   )
-  await answer('projects.addElements', { ok: true, added: 1, already: 0, failed: [] })
   await openMenu('Data (')
   await choose('Add Existing Element…')
   await page.waitForSelector('.projects-add-existing-row')
@@ -187,10 +186,13 @@ test('Add Existing adds the form that shares its name with a table, also after t
   await answer('aot.elements', { ready: true, elements: [] })
   await page.keyboard.type('x')
   await expect.poll(() => texts('.quick-open-message')).toEqual(['no elements'])
+  // The choice survives a request that fails, for example because another environment has been selected.
   await click('#projects-add-existing button', 'Add')
-  expect(await called('projects.addElements')).toEqual([
-    [{ relPath: PROJECT, elements: [{ name: 'Car', axType: 'AxForm', folder: 'Data' }] }],
-  ])
+  expect(await toasts()).toEqual([expect.stringContaining('no answer')])
+  await answer('projects.addElements', { ok: true, added: 1, already: 0, failed: [] })
+  await click('#projects-add-existing button', 'Add')
+  const request = [{ relPath: PROJECT, elements: [{ name: 'Car', axType: 'AxForm', folder: 'Data' }] }]
+  expect(await called('projects.addElements')).toEqual([request, request])
   expect(await toasts()).toEqual(['1 added'])
 })
 
