@@ -16,7 +16,8 @@ import { toEditorRange } from './protocol-types'
 interface CodeLensHost {
   /** Shows the references to `name`. `position` is where the name was when the lens was created. */
   showReferences(name: string, position: Position): void
-  runTest(request: { classes: string[]; method: string }): void
+  /** `uri` names the file with the test. */
+  runTest(uri: string, request: { classes: string[]; method: string }): void
 }
 
 interface EditorLens extends Monaco.languages.CodeLens {
@@ -93,8 +94,8 @@ export function registerCodeLens(
   )
   editor.registerCommand(
     'xpp.runTest',
-    (_, _uri: string, _position: Position, className: string | null, method: string) =>
-      host.runTest({ classes: className ? [className] : [], method }),
+    (_, uri: string, _position: Position, className: string | null, method: string) =>
+      host.runTest(uri, { classes: className ? [className] : [], method }),
   )
 
   const changed = new Emitter<Monaco.languages.CodeLensProvider>()

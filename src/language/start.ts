@@ -1,5 +1,6 @@
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { bridge } from '../bridge'
+import { fileUriToPath } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
 import { describeTestEnd } from '../xpp-tests/describe-test-end'
@@ -42,14 +43,20 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
       editor.focus()
       editor.trigger('codeLens', 'editor.action.referenceSearch.trigger', null)
     },
-    runTest: (request) => void runTest(request).catch(reportUnexpected),
+    runTest: (uri, request) => void runTest(uri, request).catch((error) => showRunFailure(messageOf(error))),
   })
 }
 
 /** Ends with a toast: the test has passed, or the reason why not. */
-async function runTest(request: { classes: string[]; method: string }) {
-  const result = await bridge.asShown().tests.start(request)
-  if (!result.ok) return showToast(`could not run the test: ${result.detail ?? result.reason}`, 'error')
+async function runTest(uri: string, request: { classes: string[]; method: string }) {
+  const shown = bridge.asShown()
+  // The file can belong to another environment, and the open one can have a class of the same name.
+  if ((await bridge.git.metadataPath(fileUriToPath(uri) ?? '')) === null)
+    return showRunFailure('its file is outside the AOT root')
+  const result = await shown.tests.start(request)
+  if (!result.ok) return showRunFailure(result.detail ?? result.reason)
   const { text, kind } = describeTestEnd(await bridge.tests.state(), request.method)
   showToast(text, kind)
 }
+
+const showRunFailure = (reason: string) => showToast(`could not run the test: ${reason}`, 'error')
