@@ -1,3 +1,4 @@
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { BuildDiagnostic, BuildTask } from '../../host/build/channels'
 
 /** Initial values for the dialog or wizard that creates an object. */
@@ -41,7 +42,8 @@ export interface PageEvents {
   'xpp:model-references': { model?: string }
   'xpp:model-deps': { model?: string }
   'xpp:model-delete': { model?: string }
-  'xpp:new-object': { kind: string; wizardId?: string; prefill?: WizardPrefill }
+  /** `shown` is the context that `prefill` comes from, if not the present one. */
+  'xpp:new-object': { kind: string; wizardId?: string; prefill?: WizardPrefill; shown?: ContextBridge }
   'xpp:project-chat-load': { id: string }
   'xpp:project-chat-new': { relPath: string; name: string }
   'xpp:project-new': undefined

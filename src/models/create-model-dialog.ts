@@ -8,6 +8,7 @@ import {
   nextFreeModelId,
   sameName,
 } from '@tarn-forge/common/model-rules'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { ModelRecord, WrittenDescriptor } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -80,7 +81,7 @@ export async function openCreateModelDialog(): Promise<void> {
     const result = await dialog.whileBusy(commit, 'creating…', () =>
       shown.models.create(request).catch(ipcFailure('create failed')),
     )
-    if (result.ok) showModelCreated(dialog, request.name, result)
+    if (result.ok) showModelCreated(dialog, request.name, result, shown)
     else dialog.showFailure(result.reason)
   }
 }
@@ -190,14 +191,19 @@ function referenceItem(model: ModelRecord) {
   }
 }
 
-function showModelCreated(dialog: Dialog, model: string, { descriptorPath, warning }: WrittenDescriptor) {
+function showModelCreated(
+  dialog: Dialog,
+  model: string,
+  { descriptorPath, warning }: WrittenDescriptor,
+  shown: ContextBridge,
+) {
   const closeAnd = (action: () => void) => () => {
     dialog.close()
     action()
   }
   // The wizards call the package folder "model", and the model's folder in it "module".
   const folders = { model: descriptorPath.split('/')[0], module: model }
-  const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders }
+  const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders, shown }
   const summary = `${descriptorPath} + the ${model} source folder are on disk and re-indexed.`
   dialog.showPage({
     title: `Model "${model}" created`,

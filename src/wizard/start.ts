@@ -1,4 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ContextBridge } from '../../host/bridge/channels'
+import { bridge } from '../bridge'
 import { dispatch, onPageEvent, type WizardPrefill } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 import { WIZARD_TITLES } from './wizard-titles'
@@ -27,15 +29,16 @@ export function startWizards({
 export function installWizardLauncher(refreshDocuments: () => void): void {
   onPageEvent('xpp:new-object', (request) => {
     if (request?.kind !== 'wizard' || typeof request.wizardId !== 'string') return
-    openWizard(request.wizardId, request.prefill ?? {}).catch(reportUnexpected)
+    const { wizardId, prefill = {}, shown = bridge.asShown() } = request
+    openWizard(wizardId, prefill, shown).catch(reportUnexpected)
   })
   onPageEvent('xpp:wizard-open-designer', (detail) => dispatch('xpp:open-designer', detail))
 
-  async function openWizard(id: string, prefill: WizardPrefill) {
+  async function openWizard(id: string, prefill: WizardPrefill, shown: ContextBridge) {
     const [{ getWizard }, { openWizardDialog }] = await loadWizards()
     const wizard = getWizard(id)
     if (!wizard) return console.warn(`[wizard] unknown wizardId "${id}"`)
-    await openWizardDialog(wizard, prefill, ([relPath], openAfter) => {
+    await openWizardDialog(wizard, prefill, shown, ([relPath], openAfter) => {
       dispatch('xpp:aot-reload')
       refreshDocuments()
       if (relPath === undefined || openAfter === 'nothing') return

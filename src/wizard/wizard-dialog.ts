@@ -3,8 +3,8 @@ import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ContextBridge } from '../../host/bridge/channels'
 import type { WizardGenerateRequest } from '../../host/wizard/channels'
-import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import type { WizardPrefill } from '../dom/page-events'
 import { formButton } from '../widgets/buttons'
@@ -30,6 +30,7 @@ const DESTINATION_WAIT_MS = 150
 export async function openWizardDialog(
   wizard: WizardDefinition,
   prefill: WizardPrefill,
+  shown: ContextBridge,
   onCommitted: (relPaths: string[], openAfter: OpenAfter) => void,
 ): Promise<void> {
   // If it can't be read, the user can still type the folders.
@@ -38,7 +39,6 @@ export async function openWizardDialog(
   await Promise.race([activeDestination, new Promise((resolve) => setTimeout(resolve, DESTINATION_WAIT_MS))])
 
   const { steps } = wizard
-  const shown = bridge.asShown()
   const context = wizard.makeContext(prefill)
   /** The index of the shown step; `steps.length` for the Summary. */
   let current = 0
