@@ -148,7 +148,7 @@ test('files and folders are created in the clicked folder and can be renamed', a
   )
 })
 
-test('permanent deletion needs a second confirmation', async () => {
+test('permanent deletion is offered only without a recycle bin, and needs a second confirmation', async () => {
   const everything = 'folder "src" and everything in it'
   const first = ['files.confirm', `Delete ${everything}?`, 'It will be moved to the Recycle Bin.']
   await takeFileCalls()
@@ -156,6 +156,11 @@ test('permanent deletion needs a second confirmation', async () => {
   await choose('src', 'Delete')
   expect(await takeFileCalls()).toEqual([first])
   await answer('files.confirm', 0)
+  await choose('src', 'Delete')
+  expect(await takeFileCalls()).toEqual([first, ['fsops.remove', 'src']])
+  await page.evaluate(() => {
+    answers['fsops.remove'] = () => Promise.reject(new Error('another folder is open'))
+  })
   await choose('src', 'Delete')
   expect(await takeFileCalls()).toEqual([first, ['fsops.remove', 'src']])
   await answer('fsops.remove', { ok: false, error: 'no bin' })

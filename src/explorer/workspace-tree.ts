@@ -1,4 +1,4 @@
-import { failedWith } from '@tarn-forge/common/ipc-result'
+import { failedWith, messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ContextBridge } from '../../host/bridge/channels'
@@ -161,10 +161,12 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
     const name = `"${fileBaseName(relPath)}"`
     const what = kind === 'dir' ? `folder ${name} and everything in it` : `file ${name}`
     if (!(await confirm(`Delete ${what}?`, 'It will be moved to the Recycle Bin.'))) return
-    const result = await fsops.remove(relPath).catch(failedWith)
+    const result = await fsops.remove(relPath).catch(messageOf)
+    // The host refuses the request if another folder has been opened since.
+    if (typeof result === 'string') return showToast(`Delete failed: ${result}`, 'error')
     if (result.ok) return
     const isSure = await confirm(
-      `The Recycle Bin is unavailable (${('error' in result && result.error) || 'unknown error'}).`,
+      `The Recycle Bin is unavailable (${result.error || 'unknown error'}).`,
       `PERMANENTLY delete ${what}? This cannot be undone.`,
     )
     if (isSure) await attempt('Delete', fsops.remove(relPath, true))
