@@ -6,6 +6,7 @@ import { copyText } from '../toast/copy-text'
 import { openContextMenu } from '../widgets/context-menu'
 import { closeIcon, createIcon } from '../widgets/icon'
 import { rowLabel } from '../widgets/row-label'
+import { dropIndex } from './drop-index'
 import { fileUriToPath, withNativeSeparators } from './file-uri'
 
 /** The tabs of one editor group. Operations on a URI without a tab do nothing. */
@@ -302,13 +303,6 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
     dragged = undefined
     clearDropMarks()
   }
-}
-
-/** Returns the new index of the tab at `from` after it is dropped before or after the tab at `over`. */
-export function dropIndex(from: number, over: number, after: boolean): number {
-  if (from === over) return from
-  const gap = after ? over + 1 : over
-  return from < gap ? gap - 1 : gap
 }
 
 function labelContent([name, folder]: TabLabel) {

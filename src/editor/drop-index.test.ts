@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dropIndex } from './tab-strip'
+import { dropIndex } from './drop-index'
 
 test.each([
   ['B', 'before', 'D', 'ACBDE'],
