@@ -71,6 +71,8 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
     ],
 
     show(status: GitStatusResult, list: GitBranchList, hasCommits: boolean) {
+      // The typed name was meant for the other repository.
+      if (status.root !== root) hideCreateRow()
       root = status.root
       current = list.current
       leavesCommits = current === null && hasCommits && !status.operation
@@ -94,15 +96,22 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
     else select.value = current
   }
 
+  function hideCreateRow() {
+    if (createRow.contains(document.activeElement)) select.focus()
+    createRow.hidden = true
+  }
+
   async function choose() {
     const name = select.value
+    // The panel may show another repository by the time the question is answered.
+    const askedRoot = root
     if (name === NEW_BRANCH_OPTION) {
       showCurrent()
       createRow.hidden = false
       nameInput.value = ''
       nameInput.focus()
     } else if (await mayLeaveCommits(name))
-      await report(bridge.git.checkout(name, false, root), () => `switched to ${name}`)
+      await report(bridge.git.checkout(name, false, askedRoot), () => `switched to ${name}`)
     else showCurrent()
   }
 
@@ -122,14 +131,12 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
     const name = nameInput.value.trim()
     if (!name) return
     report(bridge.git.checkout(name, true, root), () => {
-      if (createRow.contains(document.activeElement)) select.focus()
-      createRow.hidden = true
+      hideCreateRow()
       return `created ${name}`
     }).catch(reportUnexpected)
   }
 
   async function deleteBranch() {
-    // The panel may show another repository by the time the question is answered.
     const askedRoot = root
     const { branches, inUse } = await bridge.git.branch(askedRoot)
     const names = branches.filter((name) => !inUse.includes(name))

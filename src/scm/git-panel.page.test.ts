@@ -55,6 +55,7 @@ await page.evaluate(
 
 test('a late status is dropped, and an action goes to the repository that drew its row', async () => {
   await expect.poll(() => textOf('.git-file .row-path')).toBe('first.xml')
+  await page.$eval('#git-commit-message', (box) => ((box as HTMLTextAreaElement).value = 'for the first'))
   await click('[title="Discard changes"]')
   await page.evaluate(() => {
     for (const root of ['/slow', '/last']) push('workspace.onChanged', { root, name: null })
@@ -66,6 +67,25 @@ test('a late status is dropped, and an action goes to the repository that drew i
   await click('#git-confirm .primary')
   await expect.poll(() => textOf('#git-status-line')).toBe('locked')
   expect(await callsOf('git.discard')).toEqual([['git.discard', ['first.xml'], '/first', expect.any(Number)]])
+})
+
+test('text that was typed for one repository is not used in another', async () => {
+  const message = () => page.$eval('#git-commit-message', (box) => (box as HTMLTextAreaElement).value)
+  expect(await message()).toBe('')
+  await page.select(
+    '#git-branch-select',
+    await page.$eval('#git-branch-select option:last-child', (o) => o.value),
+  )
+  const isNaming = () => page.$eval('#git-create-row', (row) => row.checkVisibility())
+  expect(await isNaming()).toBe(true)
+  for (const [root, text] of [
+    ['/first', 'for the first'],
+    ['/last', ''],
+  ] as const) {
+    await page.evaluate((root) => push('workspace.onChanged', { root, name: null }), root)
+    await expect.poll(message).toBe(text)
+    expect(await isNaming()).toBe(false)
+  }
 })
 
 test('a git command elsewhere refreshes the panel, and a commit asks about unsaved edits', async () => {

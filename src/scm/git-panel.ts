@@ -51,6 +51,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   const refreshes = createLatest()
   let workspaceRoot: string | undefined
   let status: GitStatusResult | undefined
+  /** By repository, the commit messages that were typed before another one was shown. */
+  const drafts = new Map<string, string>()
   let drawnChanges = ''
   let isCommitting = false
   /** What git had not finished when an error was shown. The error may have been about that. */
@@ -154,6 +156,10 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
       shown?.origin !== 'workspace' && root && (await isProjectFolder()) ? root : undefined
     // One operation causes several refreshes. The first already shows its outcome, so don't wait for the last.
     if (root !== workspaceRoot || !isNewer()) return
+    if (status && status.root !== newStatus.root) {
+      drafts.set(status.root, messageBox.value)
+      messageBox.value = drafts.get(newStatus.root) ?? ''
+    }
     status = newStatus
     remote.refresh()
     element.classList.toggle(NO_REPOSITORY, !status.isRepo)
@@ -231,7 +237,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     try {
       if (!(await mayLeaveOutEdits(root, staged))) return
       await report<{ oid: string }>(bridge.git.commit(message, root), ({ oid }) => {
-        messageBox.value = ''
+        if (status?.root === root) messageBox.value = ''
+        else drafts.delete(root)
         return `committed ${oid.slice(0, 8)}`
       })
     } finally {
