@@ -75,6 +75,7 @@ export function createElementMenus(open: (relPath: string) => void) {
     async showElementMenu(element: IndexElementRow, x: number, y: number) {
       const { name, type, file_path } = element
       const isCurrent = latest.begin()
+      const shown = bridge.asShown()
       // If a service fails, the menu still opens without that service's items.
       const others = await Promise.all([
         bridge.activeModel
@@ -84,7 +85,8 @@ export function createElementMenus(open: (relPath: string) => void) {
         addToProjectRows(element).catch(() => []),
         webClientRows(element),
       ])
-      if (!isCurrent()) return
+      // The element may belong to an environment that has been left meanwhile.
+      if (!isCurrent() || bridge.asShown() !== shown) return
       showExplorerMenu(x, y, [
         { label: `Open ${name}`, run: () => open(file_path) },
         ...(DESIGNER_TYPES.includes(type)
