@@ -82,7 +82,8 @@ export const bridgeTable = {
   },
   wizard: {
     lookUp: request('wizard:lookUp'),
-    checkBasics: request('wizard:checkBasics'),
+    // These two only prepare the commit, but must be about the same folders.
+    checkBasics: change('wizard:checkBasics', 'environment'),
     preview: change('wizard:preview', 'environment'),
     commit: change('wizard:commit', 'environment'),
   },

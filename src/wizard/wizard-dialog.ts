@@ -57,7 +57,7 @@ export async function openWizardDialog(
 
   const validation = createDebounce(showIssues, VALIDATION_DELAY_MS)
   const checkNames = createNameCheck(showIssues)
-  const checkBasics = createBasicsCheck(showIssues)
+  const checkBasics = createBasicsCheck(shown, showIssues)
   const openAfter = createOpenAfterChoice(wizard.id)
   const rail = h('ol', { className: 'wizard-rail' })
   const issueList = h('div', { className: 'wizard-step-aggregate', role: 'status', tabIndex: -1 })

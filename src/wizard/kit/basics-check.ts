@@ -1,5 +1,5 @@
+import type { ContextBridge } from '../../../host/bridge/channels'
 import type { WizardBasics } from '../../../host/wizard/channels'
-import { bridge } from '../../bridge'
 import { errorIf } from './validation'
 import type { ValidationIssue } from './wizard-definition'
 
@@ -7,7 +7,7 @@ import type { ValidationIssue } from './wizard-definition'
  * Returns a function that reports folders which no model has, and a name that is taken. It returns nothing until the
  * host has answered; `onAnswer` is then called.
  */
-export function createBasicsCheck(onAnswer: () => void) {
+export function createBasicsCheck({ wizard }: ContextBridge, onAnswer: () => void) {
   let checked = ''
   let issues: ValidationIssue[] = []
 
@@ -23,8 +23,8 @@ export function createBasicsCheck(onAnswer: () => void) {
   }
 
   async function check(basics: WizardBasics, key: string) {
-    // The preview checks everything again.
-    const problems = await bridge.wizard.checkBasics(basics).catch(() => ({}))
+    // The preview checks everything again, and says so if another environment is open by now.
+    const problems = await wizard.checkBasics(basics).catch(() => ({}))
     if (key !== checked) return
     issues = Object.entries(problems).flatMap(([fieldId, message]) => errorIf(true, fieldId, message))
     if (issues.length > 0) onAnswer()
