@@ -35,6 +35,28 @@ test('a further data set gets a table, a getter and typed fields, but no columns
   expect(files.abc).toContain('9eeb65d8-5076-44e4-a577-f2c4b6ede330')
 })
 
+test('an enum has a column for its label and one for its name, and label ids are looked up in the design', () => {
+  const { abc = '' } = build({
+    fields: [
+      { name: 'Blocked', type: 'boolean', label: '@Fleet:Blocked' },
+      { name: 'At', type: 'time' },
+    ],
+  })
+  const columns = [...abc.matchAll(/<AxReportDataSetField>.*?<\/AxReportDataSetField>/gs)].map(([xml]) =>
+    [...xml.matchAll(/<(?:Alias|DataType|DisableAutoCreateInDataRegion)>([^<]*)/g)].map(([, text]) => text),
+  )
+  expect(columns).toEqual([
+    ['Tmp.1.Blocked:LABEL(NoYes)'],
+    ['Tmp.1.Blocked:NAME(NoYes)', 'true'],
+    ['Tmp.1.At', 'System.Int32'],
+  ])
+  expect(abc.match(/=(Fields|Labels)!@?[\w:]+/g)).toEqual([
+    '=Labels!@Fleet:Blocked',
+    '=Fields!BlockedLabel',
+    '=Fields!At',
+  ])
+})
+
 test('without menu items the controller names none', () => {
   const files = build({ menuItem: false })
   expect(Object.keys(files).at(-1)).toBe('abc')

@@ -6,7 +6,7 @@ import { buildMenuItemModel } from './menu-item-tree'
 import type { Params } from './params'
 import { contractClass, controllerClass, dataProviderClass } from './report-classes'
 import { buildReportDefinition } from './report-definition'
-import { type ReportSuite, readReportSuite, type TempTable } from './report-params'
+import { dataSetFields, type ReportSuite, readReportSuite, type TempTable } from './report-params'
 import { type TableFieldType, tableModel } from './table-tree'
 
 const REPORT_NAMESPACE = 'Microsoft.Dynamics.AX.Metadata.V2'
@@ -14,7 +14,8 @@ const DATA_TYPES: Partial<Record<TableFieldType, string>> = {
   int: 'System.Int32',
   int64: 'System.Int64',
   real: 'System.Double',
-  boolean: 'System.Boolean',
+  time: 'System.Int32',
+  container: 'System.Byte[]',
   date: 'System.DateTime',
   utcdatetime: 'System.DateTime',
 }
@@ -86,11 +87,12 @@ function buildReportXml({ name, dataProvider, designName, tables }: ReportSuite)
 }
 
 function dataSet(table: TempTable, dataProvider: string): XmlNode {
-  const fields = table.fields.map(({ name, label, type }) => ({
+  const fields = dataSetFields(table).map(({ name, alias, caption, type, isOptional }) => ({
     Name: name,
-    Alias: `${table.name}.1.${name}`,
-    Caption: label ?? name,
-    DataType: DATA_TYPES[type],
+    Alias: alias,
+    Caption: caption,
+    DataType: type && DATA_TYPES[type],
+    DisableAutoCreateInDataRegion: isOptional ? 'true' : undefined,
     DisplayWidth: 'Auto',
     UserDefined: 'false',
   }))

@@ -2,7 +2,7 @@
 // `Style` and others by the order of the metadata elements with the same tags.
 import { XML_DECLARATION } from '@tarn-forge/xml-metadata/object-tree'
 import { escapeAttribute, escapeText } from '@tarn-forge/xml-metadata/write-xml'
-import type { TempTable } from './report-params'
+import { dataSetFields, type TempTable } from './report-params'
 
 type Lines = string[]
 
@@ -10,6 +10,8 @@ const RDL_NAMESPACE = 'http://schemas.microsoft.com/sqlserver/reporting/2008/01/
 const DESIGNER_NAMESPACE = 'http://schemas.microsoft.com/SQLServer/reporting/reportdesigner'
 const EXPRESSION_DIALOG =
   'Microsoft.Dynamics.Framework.Design.Reports.ExpressionEditor.ExpressionEditorDialog, Microsoft.Dynamics.Framework.Design.Reports'
+/** The id of a label, such as "@Fleet:Rate" or "@SYS7399". */
+const LABEL_ID = /^@\w+(:\w+)?$/
 const TABLE_WIDTH_INCHES = 7.25
 const FNV_OFFSET_BASIS = 0x811c9dc5
 const FNV_PRIME = 0x01000193
@@ -50,7 +52,8 @@ function deterministicReportGuid(reportName: string): string {
   return digits.replace(/^(.{8})(.{4}).(.{3}).(.{3})/, '$1-$2-4$3-a$4-')
 }
 
-function tablix({ name, fields }: TempTable): Lines {
+function tablix(table: TempTable): Lines {
+  const fields = dataSetFields(table).filter(({ isOptional }) => !isOptional)
   const width = `${Number((TABLE_WIDTH_INCHES / fields.length).toFixed(5))}in`
   const member = element('TablixMember')
   const row = (cells: Lines[]) =>
@@ -63,9 +66,9 @@ function tablix({ name, fields }: TempTable): Lines {
       element(
         'TablixRows',
         row(
-          fields.map((field) => cell(`Hdr${field.name}`, field.label ?? field.name, { FontWeight: 'Bold' })),
+          fields.map(({ name, caption }) => cell(`Hdr${name}`, captionText(caption), { FontWeight: 'Bold' })),
         ),
-        row(fields.map((field) => cell(field.name, `=Fields!${field.name}.Value`))),
+        row(fields.map(({ name }) => cell(name, `=Fields!${name}.Value`))),
       ),
     ),
     element('TablixColumnHierarchy', element('TablixMembers', ...fields.map(() => member))),
@@ -77,10 +80,13 @@ function tablix({ name, fields }: TempTable): Lines {
         element('TablixMember', element('Group Name="Details"'), element('TablixMembers', member)),
       ),
     ),
-    texts({ DataSetName: name, Top: '0.25in', Height: '0.5in', Width: `${TABLE_WIDTH_INCHES}in` }),
+    texts({ DataSetName: table.name, Top: '0.25in', Height: '0.5in', Width: `${TABLE_WIDTH_INCHES}in` }),
     element('Style', noBorder()),
   )
 }
+
+/** A label is looked up in the language of whoever reads the report. */
+const captionText = (caption: string) => (LABEL_ID.test(caption) ? `=Labels!${caption}` : caption)
 
 function cell(name: string, value: string, font?: Record<string, string>): Lines {
   const run = element(

@@ -2,7 +2,13 @@ import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import type { ResolvedTypes } from './builder'
 import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams } from './param-checks'
 import { describeValue, fail, firstRepeat, oneOf, type Params, requiredText, usableText } from './params'
-import { TABLE_FIELD_TYPES, type TypedTableField, withResolvedType } from './table-tree'
+import {
+  enumTypeOf,
+  TABLE_FIELD_TYPES,
+  type TableFieldType,
+  type TypedTableField,
+  withResolvedType,
+} from './table-tree'
 
 export const REPORT_TABLE_TYPES = ['InMemory', 'TempDB'] as const
 const REPORT_PATTERNS = ['precision'] as const
@@ -11,6 +17,17 @@ const REPORT_PATTERNS = ['precision'] as const
 export interface TempTable {
   name: string
   fields: TypedTableField[]
+}
+
+/** A column of a data set, which the report's design can show. */
+interface DataSetField {
+  name: string
+  /** Where the provider takes the value from. */
+  alias: string
+  caption: string
+  type?: TableFieldType
+  /** True for a column that new data regions leave out. */
+  isOptional?: true
 }
 
 /** The parameters of a report, with the defaults applied and the names of its elements. */
@@ -83,6 +100,20 @@ export function readReportSuite(params: Params, types: ResolvedTypes): ReportSui
   }
 }
 
+/** Returns a table's columns. An enum has two: the label of its value, which reports show, and the value's name. */
+export function dataSetFields({ name: table, fields }: TempTable): DataSetField[] {
+  return fields.flatMap((field): DataSetField[] => {
+    const { name, label, type } = field
+    const enumType = enumTypeOf(field)
+    const column = { name, alias: `${table}.1.${name}`, caption: label ?? name }
+    if (!enumType) return [{ ...column, type }]
+    return [
+      { ...column, name: `${name}Label`, alias: `${column.alias}:LABEL(${enumType})` },
+      { ...column, name: `${name}Name`, alias: `${column.alias}:NAME(${enumType})`, isOptional: true },
+    ]
+  })
+}
+
 function readDataSets(value: unknown, types: ResolvedTypes): TempTable[] {
   if (value === undefined) return []
   if (!Array.isArray(value)) fail(BUILDER, 'params.dataSets must be an array')
@@ -105,7 +136,8 @@ function readFields(value: unknown, context: string, types: ResolvedTypes): Type
     }
     return withResolvedType(field, types)
   })
-  const repeat = firstRepeat(fields.map(({ name }) => name))
+  const columns = dataSetFields({ name: '', fields }).map(({ name }) => name)
+  const repeat = firstRepeat(fields.map(({ name }) => name)) ?? firstRepeat(columns)
   if (repeat) fail(BUILDER, `${context} has the duplicate field "${repeat}"`)
   return fields
 }
