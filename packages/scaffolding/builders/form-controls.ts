@@ -21,8 +21,13 @@ export interface FormContent {
 
 const MAIN_GRID = 'Grid'
 const FILL = 'SizeToAvailable'
-const FIELDS_PAGE = { Pattern: 'FieldsFieldGroups', PatternVersion: '1.1', ColumnsMode: 'Fill' }
-const COMMIT_COMMANDS: Record<FormButtonSet, [accept: string, reject: string]> = {
+/** The patterns of containers. The platform's check fails a form whose content has none. */
+const FIELDS = { Pattern: 'FieldsFieldGroups', PatternVersion: '1.1' }
+const LIST = { Pattern: 'ToolbarList', PatternVersion: '1.2' }
+const ANYTHING = { Pattern: 'Custom' }
+const FIELDS_PAGE = { ...FIELDS, ColumnsMode: 'Fill' }
+/** The texts of a dialog's buttons. Their commands are always OK and Cancel. */
+const COMMIT_TEXTS: Record<FormButtonSet, [accept: string, reject: string]> = {
   okCancel: ['OK', 'Cancel'],
   yesNo: ['Yes', 'No'],
 }
@@ -77,7 +82,7 @@ export function patternScaffold(
 export function detailSectionPage(name: string, dataSource: string | undefined): ControlScaffold {
   if (!dataSource) return control('TabPage', name, { Caption: name, ...FIELDS_PAGE })
   const grid = control('Grid', `${name}Grid`, { Style: 'Tabular', DataSource: dataSource })
-  return control('TabPage', name, { Caption: name }, [grid])
+  return control('TabPage', name, { Caption: name, ...LIST }, [grid])
 }
 
 export function control(
@@ -131,20 +136,24 @@ function navigationList(grid: ControlScaffold): ControlScaffold {
 }
 
 function dialogContent(children: ControlScaffold[]): ControlScaffold {
+  const [hasGrid, hasFields] = [true, false].map((isGrid) =>
+    children.some(({ type }) => (type === 'Grid') === isGrid),
+  )
+  const pattern = hasGrid ? (hasFields ? ANYTHING : LIST) : FIELDS
   return control(
     'Group',
     'DialogContent',
-    { Style: 'DialogContent', WidthMode: FILL, HeightMode: FILL },
+    { ...pattern, Style: 'DialogContent', WidthMode: FILL, HeightMode: FILL },
     children,
   )
 }
 
 function commitButtons(buttonSet: FormButtonSet): ControlScaffold {
-  const [accept, reject] = COMMIT_COMMANDS[buttonSet]
+  const [accept, reject] = COMMIT_TEXTS[buttonSet]
   const properties = { ArrangeMethod: 'HorizontalRight', Style: 'DialogCommitContainer', WidthMode: FILL }
   return control('ButtonGroup', 'Buttons', properties, [
-    control('CommandButton', `${accept}Button`, { Command: accept, Text: accept }),
-    control('CommandButton', `${reject}Button`, { Command: reject, Text: reject, SaveRecord: 'No' }),
+    control('CommandButton', `${accept}Button`, { Command: 'OK', Text: accept }),
+    control('CommandButton', `${reject}Button`, { Command: 'Cancel', Text: reject, SaveRecord: 'No' }),
   ])
 }
 

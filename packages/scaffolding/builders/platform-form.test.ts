@@ -8,6 +8,7 @@ import {
   createDesignerSession,
   validateDesigner,
 } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
+import { knownValues } from '@tarn-forge/xml-metadata/known-values'
 import { EDT_BASE_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
 import { alwaysWrittenChildren } from '@tarn-forge/xml-metadata/new-element'
 import { isNode, parseXml, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
@@ -203,6 +204,11 @@ function* elementProblems(tag: string, value: XmlValue): Generator<string> {
   const isNil = isNode(value) && value['@_i:nil'] !== undefined
   for (const required of isNil ? [] : alwaysWrittenChildren(tag, type)) {
     if (!tags.includes(required)) yield `${kind} lacks ${required}`
+  }
+  for (const child of children) {
+    const values = knownValues(kind, child.tag)
+    const text = child.values.map((value) => readContent(value).text).join()
+    if (values && !values.includes(text)) yield `${kind} has a ${child.tag} that no real file has: ${text}`
   }
   const order = childOrder(tag, type)
   if (order) {
