@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
-import { findElement, type MetadataAccess } from './related-elements'
+import { findArrayLength, findElement, type MetadataAccess } from './related-elements'
 
 /** The elements that a form can have as a data source, with the tags of their fields. */
 export const DATA_SOURCE_TYPES = [
@@ -33,8 +33,9 @@ export async function findDataSourceFields(
     if (elements.length === 0) continue
     const isSet = (property: string, value: string) =>
       elements.some((element) => textOf(element[property]) === value)
+    const fields = elements.flatMap(({ Fields }) => nodesOf(Fields, fieldTag))
     const names = [
-      ...elements.flatMap(({ Fields }) => nodesOf(Fields, fieldTag).map((field) => textOf(field.Name))),
+      ...(await listColumns(access, fields)),
       'RecId',
       'TableId',
       ...(isSet('SaveDataPerCompany', 'No') ? [] : ['dataAreaId']),
@@ -43,6 +44,18 @@ export async function findDataSourceFields(
     return names.sort((a, b) => (a.toLowerCase() < b.toLowerCase() ? -1 : 1))
   }
   return undefined
+}
+
+/** Returns the fields' names, and for an array one for each of its values, such as "Dimension[2]". */
+async function listColumns(access: MetadataAccess, fields: XmlNode[]): Promise<string[]> {
+  const lengths = new Map<string, Promise<number>>()
+  const columns = fields.map(async ({ Name, ExtendedDataType }) => {
+    const [name, edt] = [textOf(Name), textOf(ExtendedDataType)]
+    if (edt && !lengths.has(edt)) lengths.set(edt, findArrayLength(access, edt))
+    const length = (await lengths.get(edt)) ?? 1
+    return length === 1 ? name : Array.from({ length }, (_, index) => `${name}[${index + 1}]`)
+  })
+  return (await Promise.all(columns)).flat()
 }
 
 /** A form works without the list, so a failure is only logged. */

@@ -3,6 +3,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import type { ElementFilter, IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
+import { nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf } from '@tarn-forge/xml-metadata/object-tree'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
@@ -68,6 +69,16 @@ export async function findEdt(access: MetadataAccess, name: string, depth = 0): 
   const parent =
     parentName && depth < MAX_EDT_ANCESTORS ? await findEdt(access, parentName, depth + 1) : undefined
   return { baseType, enumType: parent?.enumType }
+}
+
+/** Returns how many values a field of this EDT holds: more than one if the EDT, or one that it extends, is an array. */
+export async function findArrayLength(access: MetadataAccess, name: string, depth = 0): Promise<number> {
+  const edt = (await findElement(access, 'AxEdt', name, 'EDT'))?.raw?.AxEdt
+  if (!isNode(edt)) return 1
+  const further = nodesOf(edt.ArrayElements, 'AxEdtArrayElement').length
+  const parentName = textOf(edt.Extends)
+  if (further > 0 || !parentName || depth >= MAX_EDT_ANCESTORS) return further + 1
+  return findArrayLength(access, parentName, depth + 1)
 }
 
 /** Returns the types of the menu items with this name, in the order "Display", "Action", "Output". */

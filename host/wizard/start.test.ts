@@ -36,7 +36,19 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
     ...element('Base', 'AxMenu', 'Main', '<Elements />'),
     ...element('Fleet', 'AxMenu', 'Cars', '<Elements />'),
     ...element('Base', 'AxEdt', 'Flag', '<EnumType>NoYes</EnumType>', ' i:type="AxEdtEnum"'),
-    ...element('Base', 'AxTable', 'Asset', field('Bought', 'Date')),
+    ...element(
+      'Base',
+      'AxEdt',
+      'Dates',
+      '<ArrayElements><AxEdtArrayElement><Index>2</Index></AxEdtArrayElement></ArrayElements>',
+    ),
+    ...element('Base', 'AxEdt', 'TripDates', '<Extends>Dates</Extends>'),
+    ...element(
+      'Base',
+      'AxTable',
+      'Asset',
+      field('Bought', 'Date', '<ExtendedDataType>TripDates</ExtendedDataType>'),
+    ),
     ...element(
       'Base',
       'AxTable',
@@ -185,10 +197,11 @@ test.each(['CarView', 'CarEntity'])('columns of %s get the types of the fields b
 test('grid columns get the types of own, inherited, added and system fields', async () => {
   const { xml, controls } = await previewListPage('car', ['sold', 'Bought', 'Miles', 'RecId', 'Unknown'])
   expect(controls).toEqual(['CheckBox', 'Date', 'Real', 'Int64', 'String'])
-  // The data source lists the table's own and inherited fields, and the system fields that it keeps.
-  const listed = xml.matchAll(/<AxFormDataSourceField><DataField>(\w+)/g)
+  // The data source lists the table's own and inherited fields, with each value of an array, and the system fields that it keeps.
+  const listed = xml.matchAll(/<AxFormDataSourceField><DataField>([^<]+)/g)
   expect([...listed].map(([, name]) => name)).toEqual([
-    'Bought',
+    'Bought[1]',
+    'Bought[2]',
     'dataAreaId',
     'modifiedBy',
     'RecId',
