@@ -49,6 +49,8 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   for (const key of ['ArrowDown', 'Delete'] as const) await page.keyboard.press(key)
   const noMatch = [expect.stringContaining('No nodes match')]
   await expect.poll(() => texts('.designer-nodes .row-text')).toEqual(noMatch)
+  // The issue list doesn't repeat what the pattern panel reports.
+  expect(await texts('.designer-messages .row')).toEqual([expect.stringContaining('Simple List should have')])
   await pressWithControl(page, 'z')
   await expect.poll(() => texts('.designer-nodes .selected .row-text')).toEqual(['MainActionPane'])
 

@@ -4,7 +4,7 @@ import { h } from '../dom/h'
 import type { WireframeAnchors } from '../widgets/wireframe'
 import { createMessageList, SEVERITY_ICONS } from './message-list'
 
-const MAX_ENTRIES = 20
+export const MAX_PATTERN_ENTRIES = 20
 
 /** Names the form's pattern and lists where the form departs from it. */
 export function createPatternPanel({ nodeIdOf, select }: WireframeAnchors) {
@@ -37,7 +37,7 @@ export function createPatternPanel({ nodeIdOf, select }: WireframeAnchors) {
         .map(({ count, glyph, className }) => h('span', { className }, `${glyph} ${count}`)),
     )
     list.show(
-      entries.slice(0, MAX_ENTRIES).map(({ severity, message, nodeName, nodePath }) => ({
+      entries.slice(0, MAX_PATTERN_ENTRIES).map(({ severity, message, nodeName, nodePath }) => ({
         severity,
         // What concerns the form as a whole has a path without a slash.
         message: nodePath.includes('/') ? `${nodeName}: ${message}` : message,

@@ -11,6 +11,7 @@ import { createFormView } from './form-view'
 import { createInspectorView } from './inspector-view'
 import { createMessageList } from './message-list'
 import { type DesignerPanelSession, type Outcome, stateOf } from './panel-session'
+import { MAX_PATTERN_ENTRIES } from './pattern-panel'
 import { createStructuredView } from './structured-view'
 
 export interface SessionView {
@@ -150,13 +151,21 @@ export function createSessionView(
         ? [{ severity: 'warning', code: 'conflict', message: conflict }]
         : []
     // Few lines are visible, and a failure is what the user waits for.
-    const messages = issues.map(withControlName).toSpliced(failure ? 1 : 0, 0, ...conflicts)
+    const messages = issues
+      .filter((issue) => !isInPatternPanel(issue))
+      .map(withControlName)
+      .toSpliced(failure ? 1 : 0, 0, ...conflicts)
     issueList.show(messages.slice(0, MAX_ISSUES))
     if (failure) issueList.element.scrollTop = 0
     body.draw(selectedNodeId)
     if (addedNodeId !== undefined || restoredNodeId !== undefined) body.revealSelected()
     // Otherwise the arrow keys would start from the row that was selected before.
     if (restoredNodeId !== undefined && document.activeElement?.matches('[role="treeitem"]')) body.focus()
+  }
+
+  function isInPatternPanel({ code, message }: DesignerIssue): boolean {
+    const entries = session.snapshot().formState?.pattern.entries.slice(0, MAX_PATTERN_ENTRIES) ?? []
+    return entries.some((entry) => entry.code === code && entry.message === message)
   }
 
   function withControlName(issue: DesignerIssue): DesignerIssue {
