@@ -47,8 +47,13 @@ const visibleNames = (folder: string) =>
 test.each([
   ['a single package', packageIn(''), 'meta', ['P']],
   ['several top entries', { ...packageIn(''), readme: '' }, 'meta', ['P', 'readme']],
-  ['a folder of packages', packageIn('Packages/'), 'meta', ['Packages']],
-  ['a wrapper', packageIn('wrapper/Packages/'), 'meta', ['Packages']],
+  ['a folder of packages', packageIn('Packages/'), 'meta/PackagesLocalDirectory', ['P']],
+  [
+    'a wrapper beside a file',
+    { ...packageIn('wrapper/Packages/'), readme: '' },
+    'meta/PackagesLocalDirectory',
+    ['P'],
+  ],
   ['a version folder', packageIn('10.0.40/PackagesLocalDirectory/'), 'meta/PackagesLocalDirectory', ['P']],
 ])('%s takes the place of an older folder, which is kept', async (_name, files, root, content) => {
   const { assets, done, list } = acquire(await zipArchive(files))
@@ -140,6 +145,7 @@ test.each<[string, Buffer | string, Partial<AcquireOptions>?]>([
   ['downloaded file is not a zip (missing PK header) — wrong URL or an error page', '<html>'],
   ['archive entry leaves the target folder: ../evil.txt', evil],
   ['extracted metadata failed validation: no <Model>', await zipArchive({ 'P/AxClass/A.xml': '' })],
+  ['no folder holds packages', await zipArchive({ 'Descriptor/P.xml': '', 'AxClass/A.xml': '' })],
   ['is not a folder directly inside', valid, { folderName: '../meta' }],
   [
     'insufficient disk space for UDE metadata download: 16 GB required, 15.9 GB free at ',

@@ -1,9 +1,8 @@
 import { existsSync, renameSync } from 'node:fs'
-import { mkdir, open, readdir, rm } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
-import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import type { ChangeFiles } from '../disk/change-files'
 import { isLocked, retryIfLocked, retryRename } from '../disk/retry-if-locked'
 import { withoutWatches } from '../disk/watch-tree'
@@ -12,7 +11,12 @@ import { defaultUdeAssetsBaseDir, LOG_PREFIX, previousFolderFor, stagingFolderFo
 import { assertSufficientDiskSpace, freeBytesAt, UDE_METADATA_MIN_FREE_BYTES } from './disk-space'
 import { realUdeDownload } from './download'
 import { findOwnFiles, recordInstalledFiles } from './installed-files'
-import { looksLikeModelFolder, packagesFolderOf, validateMetadataRootCandidate } from './layout'
+import {
+  findPackagesFolder,
+  PACKAGES_FOLDER,
+  packagesFolderOf,
+  validateMetadataRootCandidate,
+} from './layout'
 
 type Log = (line: string) => void
 
@@ -144,9 +148,11 @@ async function takeWaiting(folder: string, sourceUrl: string, log: Log): Promise
 
 async function unpack(zipPath: string, staging: string, log: Log) {
   const entries = await extractZip(zipPath, staging)
-  const content = await withoutWrapper(staging)
-  const check = await validateMetadataRootCandidate(content)
-  if (!check.ok) throw new Error(`extracted metadata failed validation: ${check.reason}`)
+  const packages = await findPackagesFolder(staging)
+  const check = await validateMetadataRootCandidate(packages ?? staging)
+  const problem = check.ok ? 'no folder holds packages' : check.reason
+  if (!packages || !check.ok) throw new Error(`extracted metadata failed validation: ${problem}`)
+  const content = await withoutWrapper(staging, packages)
   await recordInstalledFiles(content).catch((error: unknown) =>
     log(`${LOG_PREFIX} could not record the installed files: ${messageOf(error)}`),
   )
@@ -190,12 +196,16 @@ async function remove(path: string, log: Log) {
   )
 }
 
-/** Skips a single top folder, unless it is a package or holds packages. */
-async function withoutWrapper(staging: string): Promise<string> {
-  const [only, ...others] = await listFolder(staging)
-  if (!only?.isDirectory() || others.length > 0) return staging
-  const inner = join(staging, only.name)
-  return looksLikeModelFolder(staging) || looksLikeModelFolder(inner) ? staging : inner
+/**
+ * Returns the folder to install: the one that holds the folder of packages, or the archive itself if its packages are at
+ * the top. Archives name the folder of packages as they like, but it is later found only by its usual name.
+ */
+async function withoutWrapper(staging: string, packages: string): Promise<string> {
+  if (packages === staging) return staging
+  const content = dirname(packages)
+  const usual = join(content, PACKAGES_FOLDER)
+  if (packages !== usual) await retryRename(packages, () => rename(packages, usual))
+  return content
 }
 
 /** Synchronous, so that the application can't quit or read the folder between the two renames. */

@@ -9,6 +9,8 @@ export type LayoutCheck = Result
 /** Deep enough for `<candidate>/<folder of packages>/<package>/<model>/AxClass/<element>.xml`. */
 const SCAN_DEPTH = 4
 const DESCRIPTOR = 'Descriptor'
+/** How many folders an archive can have around its packages. */
+const WRAPPER_DEPTH = 3
 
 /** The folder of a platform version that holds its packages. */
 export const PACKAGES_FOLDER = 'PackagesLocalDirectory'
@@ -32,6 +34,11 @@ export function packagesFolderOf(folder: string): string {
   return !looksLikeModelFolder(folder) && looksLikeModelFolder(nested) ? nested : folder
 }
 
+/** Returns the folder of packages that is nearest to the top of a folder, possibly the folder itself. */
+export function findPackagesFolder(folder: string): Promise<string | undefined> {
+  return runInSlices(searchPackages(folder))
+}
+
 /** Lists a folder lazily, so that a caller can stop early in a large one. An unreadable folder counts as empty. */
 export function* entriesOf(folder: string): Generator<FolderEntry> {
   let listing: Dir | undefined
@@ -44,6 +51,22 @@ export function* entriesOf(folder: string): Generator<FolderEntry> {
   } finally {
     listing?.closeSync()
   }
+}
+
+function* searchPackages(folder: string): ScanSteps<string | undefined> {
+  let level = [folder]
+  for (let depth = 0; depth <= WRAPPER_DEPTH; depth++) {
+    const subfolders: string[] = []
+    for (const candidate of level) {
+      const packages = packagesFolderOf(candidate)
+      if (looksLikeModelFolder(packages)) return packages
+      for (const entry of entriesOf(candidate))
+        if (entry.isDirectory()) subfolders.push(join(candidate, entry.name))
+      yield
+    }
+    level = subfolders
+  }
+  return undefined
 }
 
 /** The steps of `validateMetadataRootCandidate`. */
