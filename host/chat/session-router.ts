@@ -11,6 +11,7 @@ interface SessionRouterDeps {
   /** Returns null while no project is active. */
   getProjectScope(): ChatSessionScope | null
   createStore(dir: string): SessionStore
+  /** Called for the folder of a project when something is saved there. */
   seedScopeDir(dir: string): void
   /** The conversation that this window shows was deleted, in any window. */
   onDeleted(window: ShellWindow): void
@@ -45,6 +46,7 @@ export function createSessionRouter(deps: SessionRouterDeps) {
   function createConversation(sessionId: string | null): OpenConversation {
     const controller = new AbortController()
     const target = store
+    const { dir, project } = scope
     const conversation: OpenConversation = {
       sessionId,
       isDeleted: false,
@@ -54,6 +56,7 @@ export function createSessionRouter(deps: SessionRouterDeps) {
       record(messages) {
         if (conversation.isDeleted) return
         conversation.sessionId = save(target, conversation.sessionId, transcriptOf(messages))
+        if (project && conversation.sessionId !== null) deps.seedScopeDir(dir)
       },
     }
     return conversation
@@ -86,7 +89,6 @@ export function createSessionRouter(deps: SessionRouterDeps) {
     store = deps.createStore(scope.dir)
     restartConversations()
     previousStore.flush()
-    if (scope.project) deps.seedScopeDir(scope.dir)
     return scope
   }
 

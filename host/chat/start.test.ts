@@ -1,4 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { createEmitter } from '@tarn-forge/common/emitter'
@@ -419,7 +427,11 @@ test('activating a project stops the reply and moves later sessions, which a qui
   const folder = tempFolder()
   chat.activateProject(folder)
   expect(await turn).toMatchObject({ ok: false })
+  // A colleague may have committed the ignore file, so only a saved session creates it.
+  expect(await chat.sessions()).toEqual([])
+  expect(readdirSync(folder)).toEqual([])
   await chat.send(user('project'))
+  await expect.poll(() => existsSync(join(folder, '.tarnforge/ai/.gitignore'))).toBe(true)
   chat.emitWillQuit()
   const saved = (dir: string) =>
     readdirSync(dir).map((name) => JSON.parse(readFileSync(join(dir, name), 'utf8')).messages)

@@ -32,7 +32,10 @@ export function createProjectAiHandlers(deps: ProjectAiDeps) {
   }
 }
 
-/** Creates whatever is missing of the AI folder, and nothing beside the project file. Never rejects. */
+/**
+ * Creates whatever is missing of the AI folder, and nothing beside the project file. Never rejects. Call it only before
+ * something is saved there: an ignore file that a colleague has committed would block the next pull.
+ */
 export async function ensureProjectAiFolder(projectFolder: string): Promise<void> {
   const aiRoot = projectAiRoot(projectFolder)
   await seedProjectFolder(
@@ -40,7 +43,7 @@ export async function ensureProjectAiFolder(projectFolder: string): Promise<void
     { name: basename(projectFolder), model: '' },
     { ...diskSeedFs, write: (path, text) => isInside(aiRoot, path) && diskSeedFs.write(path, text) },
   ).catch(() => {
-    // A read-only project can still be listed, and a write reports its own failure.
+    // The write that follows reports its own failure.
   })
 }
 
@@ -71,7 +74,6 @@ function writeArtifact(
 async function listArtifacts(project: ReturnType<ProjectAiDeps['getProject']>): Promise<ProjectArtifact[]> {
   if (!project) return []
   const folder = dirname(project.absPath)
-  await ensureProjectAiFolder(folder)
   const artifactsDir = artifactsDirOf(folder)
   const names = await readdir(artifactsDir).catch(() => [])
   return names

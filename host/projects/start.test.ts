@@ -300,6 +300,7 @@ test('artifacts never overwrite each other, and only the AI folder is created fo
   expect(await call('writeArtifact', { name: '../evil', content: '' })).toEqual(
     refusal('invalid artifact name'),
   )
+  expect(await call('listArtifacts')).toEqual({ ok: true, artifacts: [] })
   expect(entries()).toEqual(['Zoo.rnrproj'])
 
   await Promise.all(['a', 'b'].map((content) => call('writeArtifact', { name: 'My Report!', content })))

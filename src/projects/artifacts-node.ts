@@ -10,7 +10,7 @@ import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { createTree, messageNode, type TreeNode } from '../widgets/tree'
 import { confirmAction, showProjectsMenu } from './overlays'
-import { inProjectFolder } from './project-paths'
+import { inProjectFolder, projectFolderOf } from './project-paths'
 import { guardedBridgeCall, revealInWorkspace } from './project-requests'
 import type { ProjectsViewHost } from './projects-view-host'
 
@@ -75,7 +75,7 @@ export function createArtifactsNode(host: ProjectsViewHost) {
           artifacts.length > 0
             ? artifacts.map((artifact) => artifactNode(project, artifact, context))
             : [{ ...messageNode(emptyText), className: 'projects-node' }],
-        openMenu: (x, y) => showArtifactsMenu(project, x, y),
+        openMenu: (x, y) => showArtifactsMenu(project, artifacts.length > 0, x, y),
       },
     ])
   }
@@ -112,13 +112,20 @@ export function createArtifactsNode(host: ProjectsViewHost) {
     if (result && !result.ok) showToast(result.error ?? 'delete failed', 'error')
   }
 
-  function showArtifactsMenu({ relPath, name }: ActiveProjectDetail, x: number, y: number) {
+  function showArtifactsMenu(
+    { relPath, name }: ActiveProjectDetail,
+    hasArtifacts: boolean,
+    x: number,
+    y: number,
+  ) {
+    // The first artifact creates the folder.
+    const folder = hasArtifacts ? inProjectFolder(relPath, ARTIFACTS_FOLDER) : projectFolderOf(relPath) || '.'
     const newChat = () => {
       dispatch('xpp:project-chat-new', { relPath, name })
       host.showChatPanel()
     }
     showProjectsMenu(x, y, [
-      { label: 'Open Folder', run: () => revealInWorkspace(inProjectFolder(relPath, ARTIFACTS_FOLDER)) },
+      { label: 'Open Folder', run: () => revealInWorkspace(folder) },
       { label: 'New Chat', run: newChat },
       { label: 'Recent project chats ▸', run: () => showRecentProjectChats(x, y) },
       { label: 'Refresh', run: loadArtifacts },
