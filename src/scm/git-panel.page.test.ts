@@ -96,7 +96,11 @@ test('a git command elsewhere refreshes the panel, and a commit asks about unsav
     // The repository is linked into the metadata root, where the file is opened.
     answers['aot.root'] = 'C:/store'
     answers['git.metadataPath'] = 'Fleet/Last.xml'
-    answers['git.commit'] = { isRepo: true, ok: true, oid: '0123456789' }
+    answers['git.commit'] = () => {
+      const box = document.querySelector<HTMLTextAreaElement>('#git-commit-message')!
+      box.value += '\ntyped on'
+      return { isRepo: true, ok: true, oid: '0123456789' }
+    }
     push('git.onChanged')
   })
   await expect.poll(() => textOf('.git-group-header')).toContain('Staged Changes (1)')
@@ -110,6 +114,9 @@ test('a git command elsewhere refreshes the panel, and a commit asks about unsav
   }
   await expect.poll(() => textOf('#git-status-line')).toBe('committed 01234567')
   expect(await callsOf('git.commit')).toHaveLength(1)
+  expect(await page.$eval('#git-commit-message', (box) => (box as HTMLTextAreaElement).value)).toBe(
+    'typed on',
+  )
 })
 
 test('an arrow key in the branch list opens it instead of choosing the next branch', async () => {

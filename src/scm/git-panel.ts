@@ -228,7 +228,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
 
   async function commitStaged() {
     if (!status || isCommitting) return
-    const message = messageBox.value.trim()
+    const typed = messageBox.value
+    const message = typed.trim()
     if (!message) return showOutcome('enter a commit message', true)
     if (status.merging) return showOutcome('merge in progress — resolve conflicts and stage them first', true)
     const { root, staged } = status
@@ -237,8 +238,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     try {
       if (!(await mayLeaveOutEdits(root, staged))) return
       await report<{ oid: string }>(bridge.git.commit(message, root), ({ oid }) => {
-        if (status?.root === root) messageBox.value = ''
-        else drafts.delete(root)
+        if (status?.root === root) messageBox.value = textAfter(typed, messageBox.value)
+        else drafts.set(root, textAfter(typed, drafts.get(root) ?? ''))
         return `committed ${oid.slice(0, 8)}`
       })
     } finally {
@@ -298,6 +299,11 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     if (relPath) dispatch('xpp:open-file', { relPath, takesFocus })
     else showOutcome('file is outside the AOT root', true)
   }
+}
+
+/** Returns what was typed while `committed` was being committed. */
+function textAfter(committed: string, text: string): string {
+  return text.startsWith(committed) ? text.slice(committed.length).trimStart() : text
 }
 
 function fileName(path: string): string {
