@@ -11,6 +11,7 @@ import type {
 } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { isTextField } from '../dom/text-field'
 import { showToast } from '../toast/toast'
 import { toolButton } from '../widgets/buttons'
 import { createStatusLine } from '../widgets/status-line'
@@ -142,9 +143,13 @@ export function createChatView(host: ChatPanelHost) {
     showAnswer(approvalId: string, approved: boolean) {
       keepFocus(() => dock.showAnswer(approvalId, approved))
     },
-    /** Leaves the focus in another view, where the next line break would otherwise approve an unseen change. */
+    /**
+     * Leaves the focus in another view, and in a field of this one: the next space or line break would otherwise
+     * approve an unseen change.
+     */
     offerFocus() {
       const focused = document.activeElement
+      if (isTextField(focused)) return
       if (focused?.contains(element) || element.contains(focused)) focus()
     },
   }

@@ -165,6 +165,16 @@ test('an approval is answered by keyboard, but never by typing elsewhere', async
   ])
 })
 
+test("a prompt that is being typed keeps the focus when another window's chat asks", async () => {
+  await page.type('#chat-input', 'typed')
+  await host.push('chat.onApproval', { ...COMPILE, approvalId: '1' })
+  await page.keyboard.type(' on')
+  expect(await inputValue()).toBe('typed on')
+  expect(await host.called('chat.respond')).toEqual([])
+  await page.keyboard.press('Enter')
+  await done()
+})
+
 test('an approval behind another tab comes to the front once nobody is typing', async () => {
   const ask = () => host.push('chat.onApproval', { ...COMPILE, approvalId: '1' })
   const activeTab = () => page.$eval('.panel-tab.active', (tab) => (tab as HTMLElement).dataset.tabId)
