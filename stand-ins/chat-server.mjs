@@ -6,7 +6,8 @@
 //   text       the reply, sent word by word; a list is sent entry by entry
 //   toolCalls  [{ "name": …, "arguments": an object or raw text }]
 //   delayMs    the pause after each event
-//   end        "cut" drops the connection inside a character, "early" omits the finish reason, "hang" goes silent
+//   end        "cut" drops the connection inside a character, "early" omits the finish reason, "hang" goes silent,
+//              "error" sends an error with `message`, and "length" reports that the reply was cut off
 //   status     sends this HTTP error instead, with `type` and `message` or a raw `body`, and `headers`
 //   repeat     true plays this step for every further completion
 // PUT /script replaces the script. GET /requests lists the completions so far as { body, closed }.
@@ -121,8 +122,12 @@ async function stream(response, step, model) {
     await write(bytes.subarray(0, splitPoint(bytes)))
     response.socket?.end()
   } else if (step.end === 'early') response.end()
-  else if (step.end !== 'hang')
-    response.end(`${event({}, step.toolCalls ? 'tool_calls' : 'stop')}data: [DONE]\n\n`)
+  else if (step.end === 'error')
+    response.end(`data: ${JSON.stringify({ error: { message: step.message } })}\n\n`)
+  else if (step.end !== 'hang') {
+    const finishReason = step.end ?? (step.toolCalls ? 'tool_calls' : 'stop')
+    response.end(`${event({}, finishReason)}data: [DONE]\n\n`)
+  }
 }
 
 /** Returns a position inside the first multi-byte character, or else the middle. */

@@ -52,6 +52,7 @@ test.each<[object, Partial<CompletionRequest>, RegExp, object]>([
     RETRYABLE,
   ],
   [{ status: 401, message: 'bad key sk-secret' }, {}, /^bad key \[key\]$/, FINAL],
+  [{ end: 'error', message: 'bad key sk-secret' }, {}, /: bad key \[key\]$/, RETRYABLE],
   [{ status: 502, body: '<html>' }, {}, /^Bad Gateway$/, RETRYABLE],
   [{ toolCalls: [{ name: 'write' }], end: 'cut' }, {}, /^stream interrupted: the server closed/, RETRYABLE],
   [{ toolCalls: [{ name: 'write' }], end: 'early' }, {}, /^stream interrupted/, RETRYABLE],

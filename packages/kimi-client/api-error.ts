@@ -26,9 +26,14 @@ export class RateLimitError extends KimiApiError {
   }
 }
 
-export function errorOfResponse({ status, statusText, headers }: Response, body: string): KimiApiError {
+export function errorOfResponse(
+  { status, statusText, headers }: Response,
+  body: string,
+  apiKey: string,
+): KimiApiError {
   // A gateway's error page is not JSON.
-  const { type, message = statusText || 'the service reported an error' } = readError(parseJson(body)) ?? {}
+  const { type, message = statusText || 'the service reported an error' } =
+    readError(parseJson(body), apiKey) ?? {}
   if (status !== 429 || type === 'exceeded_current_quota_error') return new KimiApiError(message, status)
   const seconds =
     Number(headers.get('retry-after')) || Number(/try again after ([\d.]+) s/i.exec(message)?.[1])
@@ -40,9 +45,13 @@ export function connectionError(message: string): KimiApiError {
   return new KimiApiError(message, null, true)
 }
 
-/** Returns the error in a response body or a stream chunk, or null if there is none. */
-export function readError(value: unknown): { type?: unknown; message?: string } | null {
+/**
+ * Returns the error in a response body or a stream chunk, or null if there is none. The service may repeat the API key
+ * in it, which is masked: the message is shown and logged.
+ */
+export function readError(value: unknown, apiKey: string): { type?: unknown; message?: string } | null {
   if (!isRecord(value) || !isRecord(value.error)) return null
   const { type, message } = value.error
-  return { type, message: typeof message === 'string' ? truncate(message, MAX_MESSAGE_LENGTH) : undefined }
+  if (typeof message !== 'string') return { type }
+  return { type, message: truncate(message.replaceAll(apiKey, '[key]'), MAX_MESSAGE_LENGTH) }
 }

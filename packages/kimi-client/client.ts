@@ -24,7 +24,7 @@ export async function streamChatCompletion(
   let totalWaitMs = 0
   for (let retries = 0; ; retries++) {
     try {
-      return await readCompletion(request(completion, 'chat/completions', body), onEvent)
+      return await readCompletion(request(completion, 'chat/completions', body), onEvent, completion.apiKey)
     } catch (error) {
       if (!(error instanceof RateLimitError) || retries === MAX_RETRIES) throw error
       // The wait that the service names can be too short.

@@ -8,6 +8,7 @@ import type { ChatToolCall, CompletionEvent } from './types'
 export async function readCompletion(
   stream: AsyncIterable<string>,
   onEvent: (event: CompletionEvent) => void,
+  apiKey: string,
 ): Promise<void> {
   const calls = new Map<number, ChatToolCall>()
   let finishReason: string | null = null
@@ -15,7 +16,7 @@ export async function readCompletion(
 
   function readChunk(chunk: unknown) {
     if (!isRecord(chunk)) throw connectionError('stream interrupted: the service sent unreadable data')
-    const error = readError(chunk)
+    const error = readError(chunk, apiKey)
     if (error)
       throw connectionError(`stream interrupted: ${error.message ?? 'the service reported an error'}`)
     const [choice] = recordsOf(chunk.choices)

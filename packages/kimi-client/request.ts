@@ -38,8 +38,7 @@ export async function* request(
       signal: anyAbort,
     })
     const body = readBody(response, anyAbort)
-    // An authentication error may quote the key.
-    if (!response.ok) throw errorOfResponse(response, (await text(body)).replaceAll(apiKey, '[key]'))
+    if (!response.ok) throw errorOfResponse(response, await text(body), apiKey)
     stage = 'stream interrupted'
     const decoder = new TextDecoder()
     for await (const bytes of body) {
