@@ -1,14 +1,11 @@
 import {
-  COMPILE_TOOL,
+  type ChatToolSpec,
   createDefaultTools,
   dispatchTool,
   SYSTEM_PROMPT,
   type ToolDispatchResult,
   toolDefinitions,
-  WRITE_TOOL,
 } from '@tarn-forge/ai-tools'
-import { parseJson } from '@tarn-forge/common/parse-json'
-import { fieldsOf } from '@tarn-forge/common/type-guards'
 import type { ChatToolCall } from '@tarn-forge/kimi-client'
 import { findFieldsIfIndexed } from '../designer/data-source-fields'
 import type { MetadataAccess } from '../designer/related-elements'
@@ -58,18 +55,15 @@ export function createChatTools(
     systemPrompt: SYSTEM_PROMPT,
     definitions: toolDefinitions(specs),
     dispatch,
-    /** Returns null for a call that changes nothing, which includes that of an unknown tool. */
+    /** Returns null for a call that changes nothing, such as one that `dispatch` refuses for its arguments. */
     async prepareMutation(call: ChatToolCall): Promise<Mutation | null> {
       const spec = specs.find(({ name }) => name === call.name)
-      if (!spec?.mutating) return null
-      const args = fieldsOf(parseJson(call.arguments))
+      const args = spec?.mutating ? readArguments(spec, call.arguments) : null
+      if (!args) return null
       const { path } = args
-      if (spec.name !== WRITE_TOOL || typeof path !== 'string')
+      if (typeof path !== 'string')
         return {
-          action:
-            spec.name === COMPILE_TOOL
-              ? `Compile ${typeof args.model === 'string' ? args.model : 'a model'}`
-              : 'Write a file',
+          action: `Compile ${args.model}`,
           hasUnsavedEdits: false,
           isDiff: false,
           preview: () => argumentsPreview(args),
@@ -91,5 +85,14 @@ export function createChatTools(
             : dispatch(call, { ...files, writeFile: commit }),
       }
     },
+  }
+}
+
+/** Returns null for arguments that the tool refuses. */
+function readArguments(spec: ChatToolSpec, json: string) {
+  try {
+    return spec.readArguments(json)
+  } catch {
+    return null
   }
 }

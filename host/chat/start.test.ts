@@ -219,6 +219,18 @@ test('Stop cancels a compile and does not wait for its end', async () => {
   expect(chat.cancelBuild).toHaveBeenCalledOnce()
 })
 
+test('a call that is cut off with the reply asks for no approval', async () => {
+  const chat = await startChat()
+  const cutOff = [call('metadata_write', '{"path": "Fl'), call('compile_model', '')]
+  await chat.server.play({ toolCalls: cutOff, end: 'length' })
+  expect(await chat.send(user('go'))).toMatchObject({ ok: true })
+  expect(chat.events().flatMap((event) => (event.type === 'tool' && event.detail) || [])).toEqual([
+    expect.stringContaining('send less at once'),
+    'arguments.model is required',
+  ])
+  expect(chat.approvals()).toEqual([])
+})
+
 test('bad calls become tool errors, also in Auto mode', async () => {
   const chat = await startChat({ chatAutoApprove: true })
   const outside = tempFolder({ 'Car.xml': classXml('Car') })

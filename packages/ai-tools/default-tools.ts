@@ -6,9 +6,6 @@ import { RECORD_SCHEMA } from './propose-text'
 import { recordView } from './record-view'
 import type { ChatToolSpec } from './types'
 
-export const WRITE_TOOL = 'metadata_write'
-export const COMPILE_TOOL = 'compile_model'
-
 export const SYSTEM_PROMPT = [
   'You are the assistant in Tarnforge, an IDE for X++ on Dynamics 365 Finance and Operations.',
   "The tools find, read, draft, change and compile the elements in the user's metadata folder.",
@@ -50,7 +47,7 @@ const read = defineTool({
 })
 
 const write = defineTool({
-  name: WRITE_TOOL,
+  name: 'metadata_write',
   description:
     'Creates or changes one element file. In an existing file, whatever the record leaves out stays as it is.',
   mutating: true,
@@ -118,7 +115,7 @@ const scaffold = defineTool({
 })
 
 const compile = defineTool({
-  name: COMPILE_TOOL,
+  name: 'compile_model',
   description:
     "Saves the open editors, compiles the package that contains a model, and returns the compiler's diagnostics.",
   mutating: true,

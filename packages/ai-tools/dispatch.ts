@@ -15,7 +15,7 @@ export async function dispatchTool(
     const tool = tools.find((known) => known.name === name)
     if (!tool)
       throw new Error(`unknown tool "${name}"; use one of ${tools.map((known) => known.name).join(', ')}`)
-    return { ok: true, result: await tool.run(context, parseJson(argumentsJson.trim() || '{}')) }
+    return { ok: true, result: await tool.run(context, tool.readArguments(argumentsJson)) }
   } catch (error) {
     return failedWith(error)
   }
@@ -27,7 +27,7 @@ export function toolDefinitions(tools: ChatToolSpec[]) {
 
 /** Makes a tool whose `run` receives checked arguments, typed by `parameters`. */
 export function defineTool<const S extends ObjectSchema>(
-  tool: Omit<ChatToolSpec, 'parameters' | 'run'> & {
+  tool: Omit<ChatToolSpec, 'parameters' | 'readArguments' | 'run'> & {
     parameters: S
     run(context: ToolContext, args: ValueOf<S>): Promise<string>
   },
@@ -35,11 +35,16 @@ export function defineTool<const S extends ObjectSchema>(
   const known = Object.keys(tool.parameters.properties ?? {})
   return {
     ...tool,
-    run(context, args) {
-      if (!isRecord(args)) throw new Error('the arguments are not a valid JSON object')
+    readArguments(json) {
+      const args = parseJson(json.trim() || '{}')
+      if (!isRecord(args))
+        throw new Error(
+          'the arguments are not a valid JSON object; if the reply was cut off for its length, send less at once',
+        )
       const unknown = Object.keys(args).find((key) => !known.includes(key))
       if (unknown) throw new Error(`unknown argument "${unknown}"; ${tool.name} takes ${known.join(', ')}`)
-      return tool.run(context, checkValue(tool.parameters, args, 'arguments'))
+      return checkValue(tool.parameters, args, 'arguments')
     },
+    run: (context, args) => tool.run(context, args as ValueOf<S>),
   }
 }

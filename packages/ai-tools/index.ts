@@ -1,4 +1,4 @@
-export { COMPILE_TOOL, createDefaultTools, SYSTEM_PROMPT, WRITE_TOOL } from './default-tools'
+export { createDefaultTools, SYSTEM_PROMPT } from './default-tools'
 export { dispatchTool, toolDefinitions } from './dispatch'
 export { proposeText, sentTables } from './propose-text'
 export { type ViewOptions, viewElement } from './record-view'

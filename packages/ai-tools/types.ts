@@ -45,8 +45,10 @@ export interface ChatToolSpec {
   /** Whether the tool changes the workspace and therefore needs approval. */
   mutating: boolean
   parameters: ObjectSchema
-  /** Checks the arguments, runs the tool and returns the text for the model. */
-  run(context: ToolContext, args: unknown): Promise<string>
+  /** Parses and checks the arguments of a call. Throws a message for the model. */
+  readArguments(json: string): Record<string, unknown>
+  /** Takes what `readArguments` has returned, and returns the text for the model. */
+  run(context: ToolContext, args: Record<string, unknown>): Promise<string>
 }
 
 export type ToolDispatchResult = ErrorResult<{ result: string }>
