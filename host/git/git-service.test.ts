@@ -157,6 +157,26 @@ test('stage all and unstage all round-trip any content without touching the file
   expect(repo.git('status', '--porcelain')).toBe(before)
 })
 
+test('unstaging restores modes, submodules, and a folder that had become a file', async () => {
+  const repo = tempRepo({ binary: '\0', 'folder/a': '', other: '' })
+  const stageSubmodule = (path: string, commit: string) =>
+    repo.git('update-index', '--add', '--cacheinfo', `160000,${commit.repeat(40)},${path}`)
+  stageSubmodule('moved', '1')
+  stageSubmodule('removed', '1')
+  repo.git('commit', '-qm', 'submodules')
+  const before = repo.git('ls-files', '-s')
+
+  repo.git('update-index', '--index-version', '4', '--chmod=+x', 'binary')
+  stageSubmodule('moved', '2')
+  repo.git('rm', '-q', '--cached', 'removed', 'folder/a')
+  const blob = repo.git('rev-parse', 'HEAD:other').trim()
+  repo.git('update-index', '--add', '--cacheinfo', `100644,${blob},folder`)
+  repo.git('write-tree')
+  expect(await git.gitUnstageAll(repo.root)).toEqual(OK)
+  expect(repo.git('ls-files', '-s')).toBe(before)
+  expect(repo.git('write-tree')).toBe(repo.git('rev-parse', 'HEAD^{tree}'))
+})
+
 test('staging a file whose staged change was undone takes the change back', async () => {
   const repo = tempRepo({ edited: 'a', removed: 'a' })
   repo.write({ edited: 'b' })

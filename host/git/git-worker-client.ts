@@ -1,15 +1,36 @@
-import { SHARE_ENV, Worker } from 'node:worker_threads'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { builtFile } from '../app-folder'
-import { createWorkerClient } from '../workers/worker-client'
-import type { GitWorkerMethods } from './git-protocol'
+import { createWorkerClient, WorkerEndedError } from '../workers/worker-client'
+import { startWorkerProcess } from '../workers/worker-process'
+import type { CallGit, GitWorkerMethods } from './git-protocol'
+import { isInterrupted, releaseRepository } from './worker/interrupted-change'
+import { resolveGitdir } from './worker/merge-state'
 
-/** The thread starts, and libgit2 loads, with the first request. */
-export function createGitWorkerClient() {
-  return createWorkerClient<GitWorkerMethods>({
-    name: 'git worker',
-    // libgit2 reads the environment of the process, which a thread can only change if it shares it.
-    startThread: () => new Worker(builtFile('git-worker.mjs'), { env: SHARE_ENV }),
+/**
+ * Runs libgit2 in a process of its own, because a native library can crash. The process starts with the first request,
+ * and again with the next one after a crash.
+ */
+export function createGitWorkerClient(program = builtFile('git-worker.mjs')) {
+  const worker = createWorkerClient<GitWorkerMethods>({
+    name: 'git process',
+    startThread: () => startWorkerProcess(program),
     onFailure: reportUnexpected,
   })
+  const request: CallGit = async (method, args) => {
+    try {
+      return await worker.request(method, args)
+    } catch (error) {
+      if (error instanceof WorkerEndedError) await repair(args.top).catch(reportUnexpected)
+      throw error
+    }
+  }
+  return { request, stop: worker.stop }
+
+  /** Removes the locks of the process that has just crashed, and completes or undoes its change of files. */
+  async function repair(top: string) {
+    const gitDir = resolveGitdir(top)
+    await releaseRepository(gitDir, { minLockAgeMs: 0 })
+    // Every request begins with the repair.
+    if (isInterrupted(gitDir)) await worker.request('branches', { top })
+  }
 }

@@ -1,11 +1,16 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { StatusStore } from '../status/status-store'
 import { findRepo } from './find-repo'
 import { createGitWorkerClient } from './git-worker-client'
-import { DISCARD_FOLDER, JOURNAL, SWITCH_FOLDER } from './worker/interrupted-change'
+import { DISCARD_FOLDER, isInterrupted, isOwned, JOURNAL, SWITCH_FOLDER } from './worker/interrupted-change'
 import { resolveGitdir } from './worker/merge-state'
+
+/** The git process of a host that was killed finishes its change. Even one of thousands of files takes less. */
+const MAX_WAIT_MS = 20_000
+const POLL_MS = 50
 
 /**
  * Puts the folders' repositories in order if the process was killed while it changed files. Returns a sentence for the
@@ -17,11 +22,13 @@ export async function repairRepositories(
 ): Promise<string[]> {
   const tops = new Set(folders.flatMap((folder) => findRepo(folder) ?? []))
   const notices: string[] = []
+  const deadline = Date.now() + MAX_WAIT_MS
   for (const top of tops) {
     const gitDir = resolveGitdir(top)
+    while (isInterrupted(gitDir) && isOwned(gitDir) && Date.now() < deadline) await delay(POLL_MS)
+    if (!isInterrupted(gitDir) || isOwned(gitDir)) continue
     const wasSwitching = existsSync(join(gitDir, SWITCH_FOLDER))
     const wasDiscarding = existsSync(join(gitDir, DISCARD_FOLDER))
-    if (!wasSwitching && !wasDiscarding) continue
     const isDecided = existsSync(join(gitDir, DISCARD_FOLDER, JOURNAL))
     const worker = createGitWorkerClient()
     try {

@@ -6,7 +6,10 @@ type WorkerMethods<Methods> = Record<keyof Methods | 'shutdown', { args: object;
 
 export type WorkerThread = Pick<Worker, 'on' | 'postMessage' | 'terminate'>
 
-/** The connection to a worker thread, which is started on the first request and again after a failure. */
+/** Rejects the requests that a worker hadn't responded to when it crashed or exited. */
+export class WorkerEndedError extends Error {}
+
+/** The connection to a worker, which is started on the first request and again after a failure. */
 interface WorkerClient<Methods extends WorkerMethods<Methods>> {
   request<M extends keyof Methods>(method: M, args?: Methods[M]['args']): Promise<Methods[M]['result']>
   /** Rejects the pending requests of this method and ignores their replies. */
@@ -17,10 +20,11 @@ interface WorkerClient<Methods extends WorkerMethods<Methods>> {
 interface WorkerClientOptions<Event> {
   /** Used in error messages, for example "index worker". */
   name: string
+  /** Starts a thread, or a process with `startWorkerProcess`. */
   startThread(): WorkerThread
   /** Receives the messages that aren't replies, such as progress. */
   onEvent?(event: Event): void
-  /** Called when the thread has crashed or exited, after all pending requests were rejected. */
+  /** Called when the worker has crashed or exited, after all pending requests were rejected. */
   onFailure(error: Error): void
 }
 
@@ -50,8 +54,11 @@ export function createWorkerClient<
       if ('error' in message) request?.reject(new Error(message.error))
       else request?.resolve(message.result)
     })
-    thread.on('error', fail)
-    thread.on('exit', () => fail(new Error(`the ${name} ended`)))
+    thread.on('error', (cause: Error) => fail(new WorkerEndedError(cause.message, { cause })))
+    // Only a process can be ended by a signal.
+    thread.on('exit', (exitCode: number | null, signal?: string | null) =>
+      fail(new WorkerEndedError(`the ${name} ended unexpectedly (${signal ?? `exit code ${exitCode}`})`)),
+    )
 
     function fail(error: Error) {
       if (worker !== thread) return

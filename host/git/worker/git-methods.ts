@@ -30,7 +30,7 @@ export const runGitMethod: CallGit = (method, args) => methods[method](args)
 async function open(top: string) {
   let repo = await openRepository(top, { noSearch: true })
   if (followLineEnds(repo)) repo = await openRepository(top, { noSearch: true })
-  if (await releaseRepository(repo)) {
+  if (await releaseRepository(repo.path())) {
     if (!hasOwnFiles(repo, top)) dropJournals(repo)
     undoInterruptedSwitch(repo)
     finishInterruptedDiscard(repo)

@@ -1,7 +1,8 @@
-import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openRepository, type Repository } from 'es-git'
 import { createRunFolder } from '../../disk/run-folder'
+import { replaceIndex } from './index-file'
 import { conversionOf, setConversion } from './line-end-config'
 import { commonDir, workTreePath } from './repository'
 
@@ -37,26 +38,13 @@ export async function refreshIndex(
     refresh(await openRepository(gitDir, { noSearch: true }))
     const refreshed = readFileSync(join(gitDir, 'index'))
     if (!refreshed.equals(original))
-      await runReplacement(() => replaceIfUnchanged(indexPath, original, refreshed))
+      await runReplacement(() =>
+        replaceIndex(indexPath, (current) => (current.equals(original) ? refreshed : null)),
+      )
   } catch {
     // A missing, locked or read-only index only leaves the cache stale, and the status reports a damaged one.
   } finally {
     if (gitDir) setConversion(gitDir, undefined)
     if (gitDir) rmSync(gitDir, { recursive: true, force: true, maxRetries: 3 })
-  }
-}
-
-/** Follows git's locking protocol. Throws if another process holds the lock. */
-function replaceIfUnchanged(path: string, expected: Buffer, content: Buffer) {
-  const lock = `${path}.lock`
-  writeFileSync(lock, '', { flag: 'wx' })
-  try {
-    if (readFileSync(path).equals(expected)) {
-      writeFileSync(lock, content)
-      renameSync(lock, path)
-    } else rmSync(lock)
-  } catch (error) {
-    rmSync(lock, { force: true })
-    throw error
   }
 }

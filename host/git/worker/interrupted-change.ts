@@ -1,12 +1,12 @@
-import { lstatSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, lstatSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
 import type { Repository } from 'es-git'
 import { isRunning } from '../../disk/run-folder'
 import { checkRepoPaths } from '../repo-paths'
 import { readGitFile } from './merge-state'
-import { BRANCH_PREFIX, commonDir, currentBranch, LOCK_NAMES } from './repository'
+import { BRANCH_PREFIX, LOCK_NAMES } from './repository'
 
 /** The folders, in the git directory, of a change that has begun. They have a journal once files may have changed. */
 export const SWITCH_FOLDER = 'tarnforge-switch'
@@ -18,6 +18,9 @@ const OWNER_FILE = 'tarnforge-owner'
 const LONGEST_CHANGE_MS = 10 * 60_000
 /** Another git may have taken a younger lock after the change was interrupted. */
 const MIN_LOCK_AGE_MS = 5000
+
+/** The repositories that this process is changing. */
+const ownedHere = new Set<string>()
 
 /** Runs `change`, which takes git's locks. If the process is killed meanwhile, `releaseRepository` removes them. */
 export async function ownRepository<T>(repo: Repository, change: () => T | Promise<T>): Promise<T> {
@@ -31,34 +34,57 @@ export async function ownRepository<T>(repo: Repository, change: () => T | Promi
     rmSync(path, { force: true })
     throw error
   }
+  ownedHere.add(path)
   try {
     return await change()
   } finally {
+    ownedHere.delete(path)
     rmSync(path, { force: true })
   }
 }
 
-/** Removes the locks that a killed process left. Returns false if another process is changing the repository. */
-export async function releaseRepository(repo: Repository): Promise<boolean> {
-  const path = join(repo.path(), OWNER_FILE)
+/**
+ * Removes the locks that a killed process left. Returns false if another process is changing the repository. The caller
+ * can lower `minLockAgeMs` if it knows that the process has only just ended.
+ */
+export async function releaseRepository(
+  gitDir: string,
+  { minLockAgeMs = MIN_LOCK_AGE_MS } = {},
+): Promise<boolean> {
+  const path = join(gitDir, OWNER_FILE)
   const started = statSync(path, { throwIfNoEntry: false })?.mtimeMs
   if (started === undefined) return true
-  const owner = Number(readGitFile(repo.path(), OWNER_FILE))
-  // Requests run one at a time, so a change of this process has ended, with its thread.
-  const isOwned = owner !== process.pid && isRunning(owner) && Date.now() - started < LONGEST_CHANGE_MS
-  if (isOwned) return false
-  const locks = LOCK_NAMES.map((name) => join(repo.path(), name))
-  const branchLock = `${BRANCH_PREFIX}${currentBranch(repo)}.lock`
+  if (isOwned(gitDir)) return false
+  const locks = LOCK_NAMES.map((name) => join(gitDir, name))
+  const branch = readGitFile(gitDir, 'HEAD').replace(/^ref: /, '')
+  const common = resolve(gitDir, readGitFile(gitDir, 'commondir'))
   // A prepared HEAD can name a branch whose path leads to any file of the user, such as a yarn.lock.
-  if (staysInside(commonDir(repo), branchLock)) locks.push(join(commonDir(repo), branchLock))
+  if (branch.startsWith(BRANCH_PREFIX) && staysInside(common, `${branch}.lock`))
+    locks.push(join(common, `${branch}.lock`))
   for (const lock of locks) {
     const locked = statSync(lock, { throwIfNoEntry: false })?.mtimeMs
     if (locked === undefined || locked < started) continue
-    await delay(Math.max(0, locked + MIN_LOCK_AGE_MS - Date.now()))
+    await delay(Math.max(0, locked + minLockAgeMs - Date.now()))
     rmSync(lock, { force: true })
   }
   rmSync(path, { force: true })
   return true
+}
+
+/** Whether a process is changing the repository. */
+export function isOwned(gitDir: string): boolean {
+  const path = join(gitDir, OWNER_FILE)
+  const started = statSync(path, { throwIfNoEntry: false })?.mtimeMs
+  if (started === undefined) return false
+  const owner = Number(readGitFile(gitDir, OWNER_FILE))
+  // A new process can have got the id of one that was killed.
+  const isAlive = owner === process.pid ? ownedHere.has(path) : isRunning(owner)
+  return isAlive && Date.now() - started < LONGEST_CHANGE_MS
+}
+
+/** Whether the next request has to complete or undo a change of files. */
+export function isInterrupted(gitDir: string): boolean {
+  return [SWITCH_FOLDER, DISCARD_FOLDER].some((name) => existsSync(join(gitDir, name)))
 }
 
 /**

@@ -17,15 +17,14 @@ const conversions = new Map<string, LineEndConversion>()
  * Prepares libgit2 for repositories whose line ends were converted by a git that is not installed for everybody: those
  * in Visual Studio and GitHub Desktop have `core.autocrlf=true` in a configuration of their own. libgit2 takes settings
  * only from files, and looks for their folders once, at its first use. So this must come before that. It puts a file of
- * ours in the place of the user's second configuration file, and includes that. `env` must be the environment of the
- * process, not a thread's copy.
+ * ours in the place of the user's second configuration file, and includes that.
  */
-export async function prepareLineEndConfig(env: NodeJS.ProcessEnv = process.env): Promise<void> {
+export async function prepareLineEndConfig(): Promise<void> {
   const own = await createRunFolder('xpp-git-config-')
   mkdirSync(join(own, 'git'))
   for (const value of ['true', 'input'])
     writeFileSync(join(own, 'git', value), `[core]\n\tautocrlf = ${value}\n`)
-  const { XDG_CONFIG_HOME, APPDATA, LOCALAPPDATA, HOME, USERPROFILE } = env
+  const { XDG_CONFIG_HOME, APPDATA, LOCALAPPDATA, HOME, USERPROFILE } = process.env
   const homes = [HOME, USERPROFILE].map((home) => home && join(home, '.config'))
   const replaced = [XDG_CONFIG_HOME, APPDATA, LOCALAPPDATA, ...homes]
     .filter((parent) => !!parent)
@@ -35,10 +34,10 @@ export async function prepareLineEndConfig(env: NodeJS.ProcessEnv = process.env)
   folder = own
   writeConfig()
 
-  env.XDG_CONFIG_HOME = own
+  process.env.XDG_CONFIG_HOME = own
   openDefaultConfig()
-  if (XDG_CONFIG_HOME === undefined) delete env.XDG_CONFIG_HOME
-  else env.XDG_CONFIG_HOME = XDG_CONFIG_HOME
+  if (XDG_CONFIG_HOME === undefined) delete process.env.XDG_CONFIG_HOME
+  else process.env.XDG_CONFIG_HOME = XDG_CONFIG_HOME
 }
 
 /** Whether `setConversion` has an effect. */

@@ -1,8 +1,11 @@
-import { lstatSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Commit, Index, Repository } from 'es-git'
 import type { GitAuthor } from '../git-protocol'
 import { readIdentities } from './identity'
+import { type StagedVersion, stageVersions } from './index-file'
 import {
+  entryFinder,
   filterRefusal,
   headCommit,
   isIntentToAdd,
@@ -86,18 +89,16 @@ function unstageRows(repo: Repository, rows: StatusRow[]) {
 
 function resetToHead(repo: Repository, rows: StatusRow[]) {
   if (rows.length === 0) return
-  const index = currentIndex(repo)
-  for (const { path, inHead } of rows) if (!inHead) index.removePath(path)
-  index.write()
-
-  const pathspecs = rows.filter(({ inHead }) => inHead).map(({ path }) => path)
   const tree = headCommit(repo)?.tree()
-  if (!tree || pathspecs.length === 0) return
-  // es-git has no reset, and a checkout per path would rewrite the whole index each time. Instead, the difference
-  // to HEAD is applied to the index in one step. Merging a tree with itself is the way to load it as an index.
-  const headIndex = repo.mergeTrees(tree, tree, tree)
-  const options = { pathspecs, disablePathspecMatch: true, showBinary: true }
-  repo.apply(repo.diffIndexToIndex(index, headIndex, options), 'Index')
+  const findEntry = tree ? entryFinder(repo, tree) : () => null
+  const versions = rows.map(({ path, inHead }): [string, StagedVersion] => {
+    const entry = inHead ? findEntry(path) : null
+    return [path, entry && { id: entry.id(), mode: entry.filemode() }]
+  })
+  const indexPath = join(repo.path(), 'index')
+  // Somebody has deleted it, so everything appears as a staged deletion.
+  if (!existsSync(indexPath)) repo.index().write()
+  stageVersions(indexPath, new Map(versions))
 }
 
 /** Commits the index as it is, and returns the id of the commit. */
