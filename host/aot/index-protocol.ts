@@ -11,6 +11,7 @@ import type {
   IndexElementRow,
   IndexModelReference,
   IndexModelRow,
+  MemberKind,
   MemberUse,
   MetadataSearchHit,
   ModelTypeCount,
@@ -112,9 +113,9 @@ export interface IndexWorkerMethods {
     args: { search?: string; limit?: number; model?: string }
     result: { hits: SourceSearchHit[]; partial: boolean }
   }
-  /** The elements that use a table's field or a form's data source. Incomplete for names that are very common. */
+  /** The elements that use a part of another element. Incomplete for names that are very common. */
   memberUses: {
-    args: { kind: 'field' | 'dataSource'; owner: string; name: string }
+    args: { kind: MemberKind; owner: string; name: string }
     result: MemberUse[]
   }
   /** In the filter language. */

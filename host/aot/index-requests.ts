@@ -6,10 +6,9 @@ import {
   BATCH_MS,
   checkpointWal,
   discoverTests,
-  findDataSourceUses,
   findElements,
   findEventHandlers,
-  findFieldUses,
+  findMemberUses,
   findMethods,
   INDEX_SCHEMA_VERSION,
   IndexCancelledError,
@@ -99,8 +98,7 @@ const LASTING_QUERIES: {
   lookup: (index, { queries = [] }) => ({ elements: index ? lookupElements(index, queries) : [] }),
   findElements: (index, { name }) => (index ? findElements(index, name) : []),
   memberUses(index, { kind, owner, name }) {
-    const find = kind === 'field' ? findFieldUses : findDataSourceUses
-    return index ? find(index, owner, name) : []
+    return index ? findMemberUses(index, kind, owner, name) : []
   },
   modelGraph: (index) => ({
     ready: index !== null,

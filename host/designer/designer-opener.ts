@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { MemberKind } from '@tarn-forge/metadata-index/rows'
 import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { IndexWorkerMethods } from '../aot/index-protocol'
 import type { OpenContextStore } from '../environment/open-context'
@@ -47,9 +48,9 @@ export function createDesignerOpener(
   startThread: () => WorkerThread,
 ): DesignerOpener {
   /** A rename is possible without the index, so a failure is only logged. */
-  async function findMemberUses(kind: 'field' | 'dataSource', member: string) {
-    const [owner = '', name = ''] = member.split('.')
-    return findUses({ kind, owner, name }).catch((error) => {
+  async function findMemberUses(member: string) {
+    const [kind, owner = '', ...name] = member.split(' ')
+    return findUses({ kind: kind as MemberKind, owner, name: name.join(' ') }).catch((error) => {
       access.log(`designer: cannot look up the uses of ${member}: ${messageOf(error)}`)
       return []
     })
@@ -62,8 +63,7 @@ export function createDesignerOpener(
       findEdt: (name) => inContext(() => findEdt(accessFrom(relPath), name)),
       findMenuItemTypes: (name) => inContext(() => findMenuItemTypes(access, name)),
       findDataSourceFields: (table) => inContext(() => findFieldsIfIndexed(accessFrom(relPath), table)),
-      findFieldUses: (name) => inContext(() => findMemberUses('field', name)),
-      findDataSourceUses: (name) => inContext(() => findMemberUses('dataSource', name)),
+      findMemberUses: (member) => inContext(() => findMemberUses(member)),
     }
   }
   const openInWorker = createWorkerOpener(startThread)

@@ -28,10 +28,8 @@ export interface ElementLookups {
   findMenuItemTypes(name: string): Promise<string[]>
   /** Returns the fields that a form lists for a data source of this table, or undefined if they aren't known. */
   findDataSourceFields(table: string): Promise<string[] | undefined>
-  /** Returns the elements that use a field, given as "Table.Field". */
-  findFieldUses(name: string): Promise<MemberUse[]>
-  /** Returns the elements whose code uses a data source, given as "Form.DataSource". */
-  findDataSourceUses(name: string): Promise<MemberUse[]>
+  /** Returns the elements that use a part of an element, given as its kind, the element and its name: "field Table Name". */
+  findMemberUses(member: string): Promise<MemberUse[]>
 }
 
 /** The number of steps that can be undone and redone. */

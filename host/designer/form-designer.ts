@@ -1,6 +1,6 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
-import { DESIGN_TYPE, findNode } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import { DATA_SOURCE_TYPE, DESIGN_TYPE, findNode } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import {
   applyFormDesignerCommand,
   buildFormInspector,
@@ -12,7 +12,6 @@ import {
   makeFormSetPropertyCommand,
   newTables,
   redoFormDesignerCommand,
-  renamedDataSources,
   serializeFormDesigner,
   undoFormDesignerCommand,
   validateFormDesigner,
@@ -35,17 +34,18 @@ const EXTENSION_SKIP_CAP = 50
 /** The designer of a form or a form extension. */
 export function createFormDesigner(
   session: FormDesignerSession,
-  {
-    findMenuItemTypes,
-    findDataSourceFields,
-    findDataSourceUses,
-  }: Omit<ElementLookups, 'findEdt' | 'findFieldUses'>,
+  { findMenuItemTypes, findDataSourceFields, findMemberUses }: Omit<ElementLookups, 'findEdt'>,
 ): ElementDesigner {
-  const formName = session.document.meta.targetElementName
-  const renameWarnings = createRenameWarnings('Data source', formName, findDataSourceUses)
+  const renameWarnings = createRenameWarnings(
+    session,
+    session.document.meta.targetElementName,
+    ({ nodeId, nodeType = findNode(session.document, nodeId)?.type }) =>
+      nodeType === DATA_SOURCE_TYPE ? 'dataSource' : 'control',
+    findMemberUses,
+  )
   const stateOf = (history: DesignerHistoryState) => {
     const state = formStateOf(session, history)
-    return { ...state, issues: [...state.issues, ...renameWarnings.issues(renamedDataSources(session))] }
+    return { ...state, issues: [...state.issues, ...renameWarnings.issues()] }
   }
 
   /** Lets the type of a button's menu item follow its name, in the same undo step. */
@@ -76,7 +76,7 @@ export function createFormDesigner(
       const command = translateFormIntent(session, intent)
       if (!command.ok) return command
       const applied = applyFormDesignerCommand(session, await withMenuItemType(command.value))
-      if (applied.ok && intent.key === 'Name') await renameWarnings.lookUp(renamedDataSources(session))
+      if (applied.ok) await renameWarnings.lookUp()
       return applied
     },
     undo: () => undoFormDesignerCommand(session),

@@ -18,11 +18,11 @@ import {
 import {
   type FormAddNodeOptions,
   type FormDesignerSession,
-  makeDataSourceRenameCommand,
   makeFormAddNodeCommand,
   makeFormMoveCommand,
   makeFormPatternCommand,
   makeFormRemoveNodeCommand,
+  makeFormRenameCommand,
   makeFormReparentCommand,
   makeFormSetPropertyCommand,
   valueToSet,
@@ -71,8 +71,7 @@ function setProperty(
   const value = valueToSet(node, key, given)
   if (nodeId === FORM_DESIGN_NODE_ID && key === 'Pattern')
     return accept(makeFormPatternCommand(session, value))
-  if (node?.type === DATA_SOURCE_TYPE && key === 'Name')
-    return accept(makeDataSourceRenameCommand(session, node, value))
+  if (node && key === 'Name') return accept(makeFormRenameCommand(session, node, value))
   const set = makeFormSetPropertyCommand(session, nodeId, key, value)
   const widget = node && session.registry.get(node.type)
   if (!set.ok || !widget) return set

@@ -1,35 +1,56 @@
 import { sameName } from '@tarn-forge/common/model-rules'
-import type { MemberUse } from '@tarn-forge/metadata-index/rows'
+import type { MemberKind, MemberUse } from '@tarn-forge/metadata-index/rows'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type { RenamedNode } from '@tarn-forge/xml-metadata/designer/names'
+import { type DesignerSession, renamedNodes } from '@tarn-forge/xml-metadata/designer/session'
+import type { ElementLookups } from './element-designer'
 
 /** The message names this many elements, and counts the rest. */
 const MAX_NAMED = 10
+/** The user waits for the lookups, and a deleted tab page can have a hundred controls. */
+const MAX_LOOKUPS = 20
 
-/** Warns about the elements that still use the old names of an element's fields or data sources. */
+const NOUNS: Record<MemberKind, string> = {
+  field: 'Field',
+  dataSource: 'Data source',
+  control: 'Control',
+  enumValue: 'Enum value',
+}
+
+/** Warns about the elements that still use the old names of an element's renamed and deleted parts. */
 export function createRenameWarnings(
-  noun: string,
+  session: DesignerSession,
   elementName: string,
-  /** Takes the names of the element and of its member, with a dot between them. */
-  findUses: (member: string) => Promise<MemberUse[]>,
+  kindOf: (node: RenamedNode) => MemberKind,
+  findMemberUses: ElementLookups['findMemberUses'],
 ) {
   const usesOf = new Map<string, MemberUse[]>()
+  const memberOf = (node: RenamedNode) => `${kindOf(node)} ${elementName} ${node.oldName}`
   return {
-    async lookUp(renamed: readonly RenamedNode[]) {
-      const unknown = renamed.filter(({ oldName }) => !usesOf.has(oldName))
+    /** Call it after each edit that can rename or delete a part. */
+    async lookUp() {
+      const unknown = renamedNodes(session)
+        .map(memberOf)
+        .filter((member) => !usesOf.has(member))
       await Promise.all(
-        unknown.map(async ({ oldName }) => usesOf.set(oldName, await findUses(`${elementName}.${oldName}`))),
+        unknown.slice(-MAX_LOOKUPS).map(async (member) => usesOf.set(member, await findMemberUses(member))),
       )
     },
-    issues: (renamed: readonly RenamedNode[]): DesignerIssue[] =>
-      renamed.flatMap(({ nodeId, oldName, newName }) => {
+    issues: (): DesignerIssue[] =>
+      renamedNodes(session).flatMap((node) => {
+        const { nodeId, oldName, newName } = node
         // X++ ignores letter case, so the old spelling still works.
-        const uses = sameName(oldName, newName) ? [] : (usesOf.get(oldName) ?? [])
+        const isSame = newName !== undefined && sameName(oldName, newName)
+        const uses = isSame ? [] : (usesOf.get(memberOf(node)) ?? [])
         if (uses.length === 0) return []
         const named = uses.slice(0, MAX_NAMED).map(describeUse).join(', ')
         const others = uses.length > MAX_NAMED ? ` and ${uses.length - MAX_NAMED} more` : ''
-        const message = `${noun} "${oldName}" is now "${newName}", but the old name is still used by ${named}${others}.`
-        return { severity: 'warning', code: 'old-name-in-use', message, nodeId, propertyKey: 'Name' }
+        const part = `${NOUNS[kindOf(node)]} "${oldName}"`
+        const issue = { severity: 'warning', code: 'old-name-in-use' } as const
+        if (newName === undefined)
+          return { ...issue, message: `${part} was deleted, but is still used by ${named}${others}.` }
+        const message = `${part} is now "${newName}", but the old name is still used by ${named}${others}.`
+        return { ...issue, message, nodeId, propertyKey: 'Name' }
       }),
   }
 }

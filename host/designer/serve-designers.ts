@@ -35,8 +35,7 @@ export function serveDesigners(post: (message: WorkerReply | LookupEvent) => voi
         findEdt: askHost(lookups, 'findEdt'),
         findMenuItemTypes: askHost(lookups, 'findMenuItemTypes'),
         findDataSourceFields: askHost(lookups, 'findDataSourceFields'),
-        findFieldUses: askHost(lookups, 'findFieldUses'),
-        findDataSourceUses: askHost(lookups, 'findDataSourceUses'),
+        findMemberUses: askHost(lookups, 'findMemberUses'),
       }
       const opened = openDesigner(asking, element)
       if (!opened.ok) return opened

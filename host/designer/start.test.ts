@@ -58,6 +58,8 @@ const FILES = {
   'P/M/AxMenuItemAction/Post.xml': '<AxMenuItemAction><Name>Post</Name></AxMenuItemAction>',
   'P/M/AxMenuItemDisplay/Overview.xml': '<AxMenuItemDisplay><Name>Overview</Name></AxMenuItemDisplay>',
   'P/M/AxEnum/Broken.xml': '<AxEnum><Name>',
+  'P/M/AxEnum/State.xml':
+    '<AxEnum><Name>State</Name><EnumValues><AxEnumValue><Name>Open</Name></AxEnumValue></EnumValues></AxEnum>',
 }
 
 const set = (nodeId: string, key: string, value?: string | number): DesignerIntent => {
@@ -240,15 +242,16 @@ test.each([
 )
 
 test('a new error blocks the save', async () => {
-  const { edit, call, text } = await start().open()
-  await edit({ kind: 'remove-node', nodeId: 'f0' })
-  const message = 'Index "Idx" references field "Id", which does not exist on the table.'
+  const { edit, call, text } = await start().open('P/M/AxEdt/Qty.xml')
+  const before = text()
+  await edit(set('$element', 'Extends', 'Qty'))
+  const message = 'EDT "Qty" cannot extend itself.'
   expect(await call('save')).toEqual({
     ok: false,
     reason: `1 new validation error(s) block saving: ${message}`,
-    issues: [{ severity: 'error', code: 'index-missing-field', message }],
+    issues: [expect.objectContaining({ severity: 'error', message })],
   })
-  expect(text()).toBe(TABLE)
+  expect(text()).toBe(before)
 })
 
 test('a file has one session until it is closed, which follows the file on disk while it is clean', async () => {
@@ -501,6 +504,8 @@ test('the position of an absolutely placed control changes with its geometry, in
 
 test.each([
   [TABLE_PATH, 'f0', 'state', 'Field "Id" is now "New"', 'field T Id'],
+  ['P/M/AxEnum/State.xml', 'e0', 'state', 'Enum value "Open" is now "New"', 'enumValue State Open'],
+  [FORM_PATH, 'c1', 'formState', 'Control "Text" is now "New"', 'control F Text'],
   [
     'P/M/AxForm/Sourced.xml',
     'ds0',
@@ -518,5 +523,9 @@ test.each([
     expect(await call('undo')).toMatchObject({ [state]: { issues: [] } })
     const oldName = text.split('"')[1]!
     expect(await edit(set(id, 'Name', oldName.toUpperCase()))).toMatchObject({ [state]: { issues: [] } })
+    const deleted = text.replace(/is now.*/, `was deleted, but is still used by Class Poster (${use}).`)
+    expect(await edit({ kind: 'remove-node', nodeId: id })).toMatchObject({
+      [state]: { issues: [{ message: deleted }] },
+    })
   },
 )

@@ -19,7 +19,7 @@ import {
   serializeDesigner,
   validateDesigner,
 } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
-import { missingEdtNames, renamedFields } from '@tarn-forge/xml-metadata/designer/structured/table-document'
+import { missingEdtNames } from '@tarn-forge/xml-metadata/designer/structured/table-document'
 import type { DesignerHistoryState } from './channels'
 import type { ElementDesigner, ElementLookups } from './element-designer'
 import {
@@ -34,10 +34,14 @@ import { createRenameWarnings } from './rename-warnings'
 /** The designer of a table, an enum or an EDT. */
 export function createStructuredDesigner(
   session: StructuredDesignerSession,
-  { findEdt, findFieldUses }: Pick<ElementLookups, 'findEdt' | 'findFieldUses'>,
+  { findEdt, findMemberUses }: Pick<ElementLookups, 'findEdt' | 'findMemberUses'>,
 ): ElementDesigner {
-  const renameWarnings = createRenameWarnings('Field', session.document.meta.targetElementName, findFieldUses)
-  const renamed = () => (session.kind === 'table' ? renamedFields(session) : [])
+  const renameWarnings = createRenameWarnings(
+    session,
+    session.document.meta.targetElementName,
+    () => (session.kind === 'table' ? 'field' : 'enumValue'),
+    findMemberUses,
+  )
   const unknownEdts = new Set<string>()
 
   async function lookUpEdt(name: string) {
@@ -61,7 +65,7 @@ export function createStructuredDesigner(
   function stateOf(history: DesignerHistoryState) {
     return {
       document: session.document,
-      issues: [...validateDesigner(session), ...unknownEdtWarnings(), ...renameWarnings.issues(renamed())],
+      issues: [...validateDesigner(session), ...unknownEdtWarnings(), ...renameWarnings.issues()],
       nodeIds: designerNodeIds(session),
       ...history,
     }
@@ -75,7 +79,7 @@ export function createStructuredDesigner(
       const command = translate(session, intent)
       if (!command.ok) return command
       const applied = applyDesignerCommand(session, command.value)
-      if (applied.ok && intent.key === 'Name') await renameWarnings.lookUp(renamed())
+      if (applied.ok) await renameWarnings.lookUp()
       return applied
     },
     undo: () => undoDesignerCommand(session),

@@ -7,7 +7,7 @@ export {
   reindexChangedAsync,
   type TieredIndexOptions,
 } from './indexing'
-export { findDataSourceUses, findFieldUses } from './member-uses'
+export { findMemberUses } from './member-uses'
 export {
   createModelFinder,
   isMicrosoftModel,

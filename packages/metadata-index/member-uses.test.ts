@@ -1,7 +1,8 @@
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { indexFolderTiered } from './indexing'
-import { findDataSourceUses, findFieldUses } from './member-uses'
+import { findMemberUses } from './member-uses'
+import type { MemberKind } from './rows'
 import { openIndex } from './store'
 
 const element = (type: string, name: string, content: string) => ({
@@ -47,32 +48,36 @@ const FILES = {
   ...form('Buses', 'Bus', 'Plate', 'void init() { Main_ds.research(); }'),
   ...element('AxClass', 'Cars_Extension', code('formControlStr(Cars, Ok); Main_ds.reread();', 'Main_dso;')),
   ...element('AxClass', 'Handler', code('formDataSourceStr(Cars, Main);')),
+  ...element(
+    'AxForm',
+    'Trips',
+    `${code('Lines.visible(false);', 'Ok.enabled(true);', 'trip.Lines.x();')}<Design><Controls>
+    <AxFormControl><Name>Lines</Name>\n<AllowEdit>No</AllowEdit>\n<AutoDeclaration>Yes</AutoDeclaration></AxFormControl>
+    <AxFormControl><Name>Ok</Name><Text>Ok</Text></AxFormControl></Controls></Design>`,
+  ),
+  ...element('AxClass', 'Clicks', code('formControlStr(Trips, Ok);', 'formControlStr(Cars, Ok);')),
+  ...element('AxFormExtension', 'Trips.Rental', '<Parent>Lines</Parent><Label>Ok</Label>'),
+  ...element(
+    'AxTableExtension',
+    'Car.Rental',
+    `<FieldModifications><AxExtensionModification><Name>Plate</Name></AxExtensionModification></FieldModifications>`,
+  ),
+  ...element('AxEnum', 'State', '<EnumValues><AxEnumValue><Name>Open</Name></AxEnumValue></EnumValues>'),
+  ...element('AxClass', 'States', code('return State::Open;', 'OtherState::Open; State::OpenOnly;')),
 }
 
-async function openFleet() {
+test.each<[MemberKind, string, string, string[]]>([
+  ['field', 'car', 'Plate', ['Car m0', 'Car.Rental', 'Cars', 'Names m0', 'Query m0', 'Reader m1 m2', 'Trip']],
+  // The table's relations to itself don't count.
+  ['field', 'Truck', 'Load', []],
+  ['dataSource', 'Cars', 'Main', ['Cars m0 m1', 'Cars_Extension m0', 'Handler m0']],
+  ['control', 'Trips', 'lines', ['Trips m0', 'Trips.Rental']],
+  // Without AutoDeclaration, a control has no variable.
+  ['control', 'Trips', 'Ok', ['Clicks m0']],
+  ['enumValue', 'State', 'Open', ['States m0']],
+])('finds what uses the %s %s.%s', async (kind, owner, name, expected) => {
   const index = openIndex()
   await indexFolderTiered(index, tempFolder(FILES))
-  return index
-}
-const described = (uses: ReturnType<typeof findFieldUses>) =>
-  uses.map(({ name, methods }) => `${name} ${methods.join(' ')}`.trim()).sort()
-
-test("a field's uses are bindings, and code that reads it from a buffer of its table", async () =>
-  expect(described(findFieldUses(await openFleet(), 'car', 'Plate'))).toEqual([
-    'Car m0',
-    'Cars',
-    'Names m0',
-    'Query m0',
-    'Reader m1 m2',
-    'Trip',
-  ]))
-
-test("a table's relations to itself don't count as uses", async () =>
-  expect(findFieldUses(await openFleet(), 'Truck', 'Load')).toEqual([]))
-
-test("a data source's uses are in the form and in code that names the form", async () =>
-  expect(described(findDataSourceUses(await openFleet(), 'Cars', 'Main'))).toEqual([
-    'Cars m0 m1',
-    'Cars_Extension m0',
-    'Handler m0',
-  ]))
+  const uses = findMemberUses(index, kind, owner, name)
+  expect(uses.map(({ name, methods }) => `${name} ${methods.join(' ')}`.trim()).sort()).toEqual(expected)
+})

@@ -1,11 +1,11 @@
-// Finds the elements that still use the old name of a renamed table field or data source of a form.
+// Finds the elements that still use the old name of a renamed or deleted part of another element.
 import { join } from 'node:path'
 import { filesBindingField, filesRelatedBy, readDataBindings, tableAndDerived } from './data-bindings'
 import { readElementFile } from './element-file'
 import { type Element, readElement } from './element-xml'
 import { elementModelOfFile, isMicrosoftModel, listModels } from './models'
 import { findElements } from './queries'
-import type { MemberUse } from './rows'
+import type { MemberKind, MemberUse } from './rows'
 import { tokensOf } from './source-tokens'
 import { phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
@@ -15,10 +15,57 @@ const MAX_USES = 50
 /** The user waits for the result, so a search for common names ends before it is complete. */
 const MAX_MS = 1000
 
+/** Returns the elements that use a member of an element. Incomplete for names that are very common. */
+export function findMemberUses(
+  index: IndexHandle,
+  kind: MemberKind,
+  owner: string,
+  name: string,
+): MemberUse[] {
+  if (!isIdentifier(owner) || !isIdentifier(name)) return []
+  return [...USE_FINDERS[kind](index, owner, name), ...findExtensionUses(index, kind, owner, name)]
+}
+
+const USE_FINDERS: Record<MemberKind, (index: IndexHandle, owner: string, name: string) => MemberUse[]> = {
+  field: findFieldUses,
+  dataSource: findDataSourceUses,
+  control: findControlUses,
+  enumValue: findEnumValueUses,
+}
+
+/** The type of the owner's extensions, the list of their changes to its members, and other tags that name one. */
+const EXTENSION_PLACES: Record<MemberKind, { type: string; list: string; tags?: string }> = {
+  field: { type: 'AxTableExtension', list: 'FieldModifications', tags: 'DataField|Field|MapFieldTo' },
+  dataSource: {
+    type: 'AxFormExtension',
+    list: 'DataSourceModifications',
+    tags: '\\w*DataSource|JoinSource',
+  },
+  control: { type: 'AxFormExtension', list: 'ControlModifications', tags: 'Parent|PreviousSibling' },
+  enumValue: { type: 'AxEnumExtension', list: 'ValueModifications' },
+}
+
+/** Returns the owner's extensions that refer to the member. */
+function findExtensionUses(index: IndexHandle, kind: MemberKind, owner: string, name: string): MemberUse[] {
+  const { type, list, tags } = EXTENSION_PLACES[kind]
+  const files = index.db
+    .prepare<string[], string>(
+      'SELECT file_path FROM elements WHERE type = ? AND name > ? AND name < ? ORDER BY name',
+    )
+    .pluck()
+    // A slash is the character after the dot.
+    .all(type, `${owner}.`, `${owner}/`)
+  const reference = tags === undefined ? undefined : new RegExp(`<(?:${tags})>${name}<`, 'i')
+  const modifications = new RegExp(`<${list}>[\\s\\S]*</${list}>`)
+  const modified = new RegExp(`<AxExtensionModification>\\s*<Name>${name}<`, 'i')
+  return collectUses(index, files, (_path, text) =>
+    reference?.test(text) || modified.test(modifications.exec(text)?.[0] ?? '') ? [] : null,
+  )
+}
+
 /** Returns the forms, queries and views that bind the field, the tables related by it, and the elements whose code reads it. */
-export function findFieldUses(index: IndexHandle, table: string, field: string): MemberUse[] {
+function findFieldUses(index: IndexHandle, table: string, field: string): MemberUse[] {
   const tables = tableAndDerived(index, table).filter(isIdentifier)
-  if (tables.length === 0 || !isIdentifier(field)) return []
   const bindingFiles = filesBindingField(index, tables, field)
   const relatedFiles = filesRelatedBy(index, tables, field)
   const codeFiles = [...filesNamed(index, tables), ...filesWithCode(index, [[field], tables])]
@@ -41,8 +88,7 @@ export function findFieldUses(index: IndexHandle, table: string, field: string):
 }
 
 /** Returns the elements whose code names the form's data source or the variables that the platform makes for it. */
-export function findDataSourceUses(index: IndexHandle, form: string, dataSource: string): MemberUse[] {
-  if (!isIdentifier(form) || !isIdentifier(dataSource)) return []
+function findDataSourceUses(index: IndexHandle, form: string, dataSource: string): MemberUse[] {
   const variables = ['ds', 'q', 'qr'].map((suffix) => `${dataSource}_${suffix}`)
   const use = new RegExp(`\\b(?:${variables.join('|')}|${form}\\s*,\\s*${dataSource})\\b`, 'i')
   const files = [...filesNamed(index, [form]), ...filesWithCode(index, [[dataSource, ...variables], [form]])]
@@ -53,6 +99,31 @@ export function findDataSourceUses(index: IndexHandle, form: string, dataSource:
     const isForm = element.type === 'AxForm' && isSame(element.name, form)
     const usesRecord = (code: string) => isForm && record.test(code) && !variable.test(code)
     const methods = methodsWith(element, (code) => use.test(code) || usesRecord(code))
+    return methods.length > 0 ? methods : null
+  })
+}
+
+/** Returns the elements whose code names the form's control, or reads the variable that the platform makes for it. */
+function findControlUses(index: IndexHandle, form: string, control: string): MemberUse[] {
+  const use = new RegExp(`\\b${form}\\s*,\\s*${control}\\b`, 'i')
+  const variable = new RegExp(`(?<![\\w.:])${control}\\s*\\.`, 'i')
+  const isDeclared = new RegExp(
+    `<Name>${control}</Name>(?:\\s*<(\\w+)>[^<]*</\\1>)*?\\s*<AutoDeclaration>Yes<`,
+    'i',
+  )
+  const files = [...filesNamed(index, [form]), ...filesWithCode(index, [[control], [form]])]
+  return collectUses(index, files, (_path, text, element) => {
+    const hasVariable = element.type === 'AxForm' && isSame(element.name, form) && isDeclared.test(text)
+    const methods = methodsWith(element, (code) => use.test(code) || (hasVariable && variable.test(code)))
+    return methods.length > 0 ? methods : null
+  })
+}
+
+/** Returns the elements whose code has the value, such as "Status::Open". */
+function findEnumValueUses(index: IndexHandle, enumName: string, value: string): MemberUse[] {
+  const use = new RegExp(`\\b${enumName}\\s*::\\s*${value}\\b`, 'i')
+  return collectUses(index, filesWithCode(index, [[enumName], [value]]), (_path, _text, element) => {
+    const methods = methodsWith(element, (code) => use.test(code))
     return methods.length > 0 ? methods : null
   })
 }

@@ -17,6 +17,8 @@ export interface ElementQuery {
   model?: string
 }
 
+export type MemberKind = 'field' | 'dataSource' | 'control' | 'enumValue'
+
 /** An element that uses a member of another one. */
 export interface MemberUse {
   type: string

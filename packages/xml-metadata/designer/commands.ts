@@ -1,3 +1,4 @@
+import type { XmlNode } from '../object-tree'
 import type { CanvasNode, NodeGeometry, PropertyValue } from './document'
 
 export interface SetPropertyCommand {
@@ -7,6 +8,15 @@ export interface SetPropertyCommand {
   /** Without a value, the command removes the key. */
   value?: PropertyValue
   previousValue?: PropertyValue
+}
+
+/** Replaces the XML that the properties of a node don't model, or that of the element outside all nodes. */
+export interface SetRawCommand {
+  type: 'set-raw'
+  /** `STRUCTURED_ROOT_NODE_ID` for the element itself. */
+  nodeId: string
+  raw: XmlNode
+  previousRaw: XmlNode
 }
 
 export interface MoveNodeCommand {
@@ -46,7 +56,12 @@ export interface CompositeCommand {
 }
 
 export type SingleCommand =
-  SetPropertyCommand | MoveNodeCommand | ReparentNodeCommand | AddNodeCommand | RemoveNodeCommand
+  | SetPropertyCommand
+  | SetRawCommand
+  | MoveNodeCommand
+  | ReparentNodeCommand
+  | AddNodeCommand
+  | RemoveNodeCommand
 
 /** One undoable edit. Every command carries what its inverse needs. */
 export type DesignerCommand = SingleCommand | CompositeCommand
@@ -57,6 +72,8 @@ export function invertCommand(command: DesignerCommand): DesignerCommand {
   switch (command.type) {
     case 'set-property':
       return { ...command, value: command.previousValue, previousValue: command.value }
+    case 'set-raw':
+      return { ...command, raw: command.previousRaw, previousRaw: command.raw }
     case 'move-node':
       return { ...command, geometry: command.previousGeometry, previousGeometry: command.geometry }
     case 'reparent-node':
@@ -82,6 +99,11 @@ export function invertCommand(command: DesignerCommand): DesignerCommand {
         commands: command.commands.map((member) => invertCommand(member)).reverse(),
       }
   }
+}
+
+/** Returns a composite of the commands, or the command itself if there is only one. */
+export function composeCommands(...commands: SingleCommand[]): DesignerCommand {
+  return commands.length === 1 ? commands[0]! : { type: 'composite', commands }
 }
 
 /** Returns the members of a composite, or the command itself. */

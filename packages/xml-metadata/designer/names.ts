@@ -6,11 +6,12 @@ export const IDENTIFIER_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/
 /** Tells whether another node has this name. Names are compared in lower case, and that is what it receives. */
 export type IsNameTaken = (lowerCaseName: string) => boolean
 
-/** A node whose name differs from the one in the file. */
+/** A node whose name differs from the one in the file, or that was deleted and has no new name. */
 export interface RenamedNode {
   nodeId: string
+  nodeType?: string
   oldName: string
-  newName: string
+  newName?: string
 }
 
 /** Accepts a value as a node's new name if it is an identifier that no other node has. */

@@ -2,12 +2,15 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import type { XmlNode } from '../object-tree'
 import { type DesignerCommand, invertCommand, membersOf, type SingleCommand } from './commands'
+import type { RenamedNode } from './names'
 import { APPLIED, type DesignerResult } from './result'
 
 export interface DesignerSession {
   /** The file's text and tree as read at open. Every save starts from them, so they are never modified. */
   readonly sourceText: string
   readonly fileRaw: XmlNode
+  /** The root element with all edits except those of the nodes. */
+  root: XmlNode
   /** The issues that the file had at open. They never block a save. */
   baselineIssueKeys: ReadonlySet<string>
   /** Newest last. */
@@ -31,8 +34,29 @@ export type CommandApplier<Session> = (
 ) => DesignerResult
 
 /** Returns the state that every new session starts with. */
-export function startSession(sourceText: string, fileRaw: XmlNode): DesignerSession {
-  return { sourceText, fileRaw, baselineIssueKeys: new Set(), undoStack: [], redoStack: [], nextId: 1 }
+export function startSession(sourceText: string, fileRaw: XmlNode, root: XmlNode): DesignerSession {
+  return { sourceText, fileRaw, root, baselineIssueKeys: new Set(), undoStack: [], redoStack: [], nextId: 1 }
+}
+
+/** Returns the nodes of the file that have another name now or were deleted. */
+export function renamedNodes({ undoStack }: Pick<DesignerSession, 'undoStack'>): RenamedNode[] {
+  const added = new Set<string>()
+  const renamed = new Map<string, RenamedNode>()
+  for (const command of undoStack.flatMap(membersOf)) {
+    if (command.type === 'add-node') added.add(command.node.id)
+    else if (command.type === 'remove-node') {
+      const { id: nodeId, type: nodeType, properties } = command.node
+      const { oldName = `${properties.Name ?? ''}` } = renamed.get(nodeId) ?? {}
+      renamed.set(nodeId, { nodeId, nodeType, oldName })
+    } else if (command.type === 'set-property' && command.key === 'Name') {
+      const { nodeId, value, previousValue } = command
+      const { oldName = `${previousValue ?? ''}` } = renamed.get(nodeId) ?? {}
+      renamed.set(nodeId, { nodeId, oldName, newName: `${value ?? ''}` })
+    }
+  }
+  return [...renamed.values()].filter(
+    ({ nodeId, oldName, newName }) => !added.has(nodeId) && oldName && newName !== oldName,
+  )
 }
 
 export function takeNodeId(session: DesignerSession): string {

@@ -4,6 +4,7 @@ import { ownText, structureTypeName } from '../../form-structure'
 import { nodesOf } from '../../metadata-record'
 import { isNode, type XmlNode } from '../../object-tree'
 import type { CanvasNode, PropertyBag } from '../document'
+import { type Place, settingPlace } from '../name-places'
 import type { FormControlContract } from './form-control-tree'
 import { DATA_SOURCE_TYPE, DESIGN_TYPE } from './form-nodes'
 import { controlHasChild, orderControlPropertyMap } from './form-order'
@@ -89,6 +90,11 @@ export function createRawRecord(widgetKey: string): RawRecord {
   }
   for (const list of ['Controls', 'Items']) if (controlHasChild(type, list)) raw[list] = ''
   return { originalType, raw: orderControlPropertyMap(type, raw) }
+}
+
+/** Returns what a property names that an extension control stores as a setting, if that is a part of the form. */
+export function extensionSettingPlace(widgetKey: string, key: string): Place | undefined {
+  return settingPlace(EXTENSION_NAMES[widgetKey] ?? '', EXTENSION_SETTINGS[widgetKey]?.[key] ?? '')
 }
 
 /** Reads the properties of a stored extension control that are among its settings. */

@@ -1,21 +1,21 @@
 // Builds the commands of a form session, each with what its undo needs. Only a new node's id changes the session.
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { isNode } from '../../object-tree'
-import type {
-  AddNodeCommand,
-  CompositeCommand,
-  DesignerCommand,
-  MoveNodeCommand,
-  RemoveNodeCommand,
-  ReparentNodeCommand,
-  SetPropertyCommand,
+import {
+  type AddNodeCommand,
+  type CompositeCommand,
+  composeCommands,
+  type DesignerCommand,
+  type MoveNodeCommand,
+  type RemoveNodeCommand,
+  type ReparentNodeCommand,
+  type SetPropertyCommand,
 } from '../commands'
 import type { CanvasDocument, CanvasNode, NodeGeometry, PropertyBag, PropertyValue } from '../document'
 import { accept, type DesignerResult, refuseUnknownNode } from '../result'
 import { clampIndex, takeNodeId } from '../session'
 import { geometryFromBag } from './canvas-node-builder'
 import { createRawRecord } from './control-types'
-import { referenceCommands } from './data-source-names'
 import type { FormDesignerSession } from './form-designer-session'
 import {
   checkEditable,
@@ -26,12 +26,14 @@ import {
 } from './form-edit-rules'
 import {
   childIdsOf,
+  collectSubtrees,
   DESIGN_TYPE,
   designNodeOf,
   FORM_DESIGN_NODE_ID,
   findNode,
   nodesWithIds,
 } from './form-nodes'
+import { clearReferences, renameReferences } from './form-references'
 import { CUSTOM_PATTERN, patternIdentity } from './pattern-identities'
 
 export interface FormAddNodeOptions {
@@ -63,21 +65,21 @@ export function valueToSet(node: CanvasNode | undefined, key: string, value?: Pr
   return value === '' && !isNode(node?.opaque?.raw[key]) ? undefined : value
 }
 
-/** Renames a data source together with the properties that refer to it. What the designer doesn't model follows in a save. */
-export function makeDataSourceRenameCommand(
+/** Renames a data source or a control together with everything in the form that refers to it. */
+export function makeFormRenameCommand(
   session: FormDesignerSession,
-  dataSource: CanvasNode,
+  node: CanvasNode,
   value: PropertyValue | undefined,
-): CompositeCommand {
+): DesignerCommand {
   const rename: SetPropertyCommand = {
     type: 'set-property',
-    nodeId: dataSource.id,
+    nodeId: node.id,
     key: 'Name',
     value,
-    previousValue: dataSource.properties.Name,
+    previousValue: node.properties.Name,
   }
-  const references = value === undefined ? [] : referenceCommands(session, dataSource, value)
-  return { type: 'composite', commands: [rename, ...references] }
+  const references = value === undefined ? [] : renameReferences(session, node, value)
+  return composeCommands(rename, ...references)
 }
 
 /** Sets the design's pattern together with the version and the style that the platform expects with it. */
@@ -152,22 +154,27 @@ export function makeFormAddNodeCommand(
   return accept({ type: 'add-node', node, index: clampIndex(options.index ?? length, length) })
 }
 
-/** A subtree becomes a composite that removes the leaves first, so its undo restores the nodes in document order. */
+/**
+ * The optional references to the node go with it. A subtree is removed with the leaves first, so that an undo
+ * restores the nodes in document order.
+ */
 export function makeFormRemoveNodeCommand(
-  { document }: FormDesignerSession,
+  session: FormDesignerSession,
   nodeId: string,
 ): DesignerResult<DesignerCommand> {
+  const { document } = session
   const root = findNode(document, nodeId)
   if (!root) return refuseUnknownNode(nodeId)
   if (nodeId === FORM_DESIGN_NODE_ID) return refuse(DESIGN_NOT_REMOVABLE)
-  const commands: RemoveNodeCommand[] = []
+  const removals: RemoveNodeCommand[] = []
   function visit(node: CanvasNode, index: number) {
     const snapshot = { ...node, children: [], properties: { ...node.properties } }
-    commands.push({ type: 'remove-node', node: snapshot, parentId: node.parentId, index })
+    removals.push({ type: 'remove-node', node: snapshot, parentId: node.parentId, index })
     for (const [position, child] of nodesWithIds(document, node.children).entries()) visit(child, position)
   }
   visit(root, positionOf(document, root))
-  return accept(commands.length === 1 ? commands[0]! : { type: 'composite', commands: commands.reverse() })
+  const references = clearReferences(session, collectSubtrees(document, [nodeId]))
+  return accept(composeCommands(...references, ...removals.reverse()))
 }
 
 /** `index` is the node's position after the move. To reorder a node, pass its current parent. */

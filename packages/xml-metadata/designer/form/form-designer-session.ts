@@ -2,7 +2,7 @@ import { refuse } from '@tarn-forge/common/ipc-result'
 import type { TableFields } from '../../data-source-fields'
 import type { FormStructureNode } from '../../form-structure'
 import { readMetadata } from '../../metadata-record'
-import type { XmlNode } from '../../object-tree'
+import { isNode, type XmlNode } from '../../object-tree'
 import { emitDocument } from '../../writers'
 import { membersOf } from '../commands'
 import type { CanvasDocument, DesignerMeta, OpenMeta } from '../document'
@@ -11,7 +11,6 @@ import { accept, type DesignerResult } from '../result'
 import { type DesignerSession, startSession } from '../session'
 import { axFormToCanvas } from './canvas-node-builder'
 import { canvasToAxForm } from './canvas-serializer'
-import { newNamesOf, renamedDataSources, withNewNames, withNewNamesInCode } from './data-source-names'
 import { withListedFields } from './data-source-tables'
 import {
   axFormRawToControlTree,
@@ -71,7 +70,7 @@ export function createFormDesignerSession(
   const content = delta ? loadExtension(delta, meta, registry) : loadForm(raw, meta, registry, extensions)
   if (!content) return refuse('malformed AxForm document (missing Design container)')
   const session: FormDesignerSession = {
-    ...startSession(sourceText, raw),
+    ...startSession(sourceText, raw, isNode(raw.AxForm) ? raw.AxForm : {}),
     ...content,
     kind: 'form',
     registry,
@@ -98,11 +97,9 @@ export function serializeFormDesigner(
       session.extensions.length > 0
         ? baseOnlyDocument(session.document, session.extensionBaseValues, userChangedKeys(session))
         : session.document
-    const names = newNamesOf(renamedDataSources(session))
-    const tree = canvasToAxForm(withNewNames(document, names), session.registry)
+    const tree = canvasToAxForm(document, session.registry)
     tree.dataSources = withListedFields(tree.dataSources, document, session.fileRaw, tableFields)
-    const fileRaw = withNewNamesInCode(session.fileRaw, names)
-    const stitched = stitchFormTree(tree, fileRaw, session.designContainer)
+    const stitched = stitchFormTree(tree, { AxForm: session.root }, session.designContainer)
     return emitDocument(stitched, session.sourceText, session.fileRaw)
   })
 }

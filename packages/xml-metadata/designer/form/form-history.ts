@@ -1,10 +1,17 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
-import type { AddNodeCommand, ReparentNodeCommand, SetPropertyCommand, SingleCommand } from '../commands'
+import type {
+  AddNodeCommand,
+  ReparentNodeCommand,
+  SetPropertyCommand,
+  SetRawCommand,
+  SingleCommand,
+} from '../commands'
 import type { CanvasDocument, CanvasNode } from '../document'
 import { checkNumber } from '../inspector'
 import { checkName } from '../names'
 import { APPLIED, type DesignerResult, refuseUnknownNode } from '../result'
 import { type ApplyMode, clampIndex, createHistory } from '../session'
+import { STRUCTURED_ROOT_NODE_ID } from '../structured/documents'
 import type { FormDesignerSession } from './form-designer-session'
 import {
   checkEditable,
@@ -26,6 +33,10 @@ export const {
 function applyCommand(session: FormDesignerSession, command: SingleCommand, mode: ApplyMode): DesignerResult {
   session.cachedStructure = undefined
   if (command.type === 'add-node') return addNode(session, command, mode)
+  if (command.type === 'set-raw' && command.nodeId === STRUCTURED_ROOT_NODE_ID) {
+    session.root = command.raw
+    return APPLIED
+  }
   const nodeId = command.type === 'remove-node' ? command.node.id : command.nodeId
   const node = findNode(session.document, nodeId)
   if (!node) return refuseUnknownNode(nodeId)
@@ -34,6 +45,8 @@ function applyCommand(session: FormDesignerSession, command: SingleCommand, mode
   switch (command.type) {
     case 'set-property':
       return setProperty(session, node, command, mode)
+    case 'set-raw':
+      return setRaw(node, command)
     case 'remove-node':
       return removeNode(session.document, node)
     case 'reparent-node':
@@ -62,6 +75,11 @@ function setProperty(
   }
   if (value === undefined) delete node.properties[key]
   else node.properties[key] = value
+  return APPLIED
+}
+
+function setRaw(node: CanvasNode, { raw }: SetRawCommand): DesignerResult {
+  if (node.opaque) node.opaque = { ...node.opaque, raw }
   return APPLIED
 }
 

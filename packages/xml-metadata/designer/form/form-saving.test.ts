@@ -27,10 +27,10 @@ import { AX_FORM_WIDGETS } from './form-widgets'
 import {
   type FormDesignerSession,
   formDesignerNodeIds,
-  makeDataSourceRenameCommand,
   makeFormAddNodeCommand,
   makeFormMoveCommand,
   makeFormRemoveNodeCommand,
+  makeFormRenameCommand,
   makeFormReparentCommand,
   makeFormSetPropertyCommand,
   redoFormDesignerCommand,
@@ -93,7 +93,7 @@ test.each(['DemoRentalTable', 'DemoVehicleTable', 'DemoVehicleLookup', 'DemoOpen
     const node = dataSourcesOf(session.document)[0]!
     const stored = nodeName(node)
     const reference = new RegExp(`(DataSource|JoinSource)((?: xmlns="")?>(?:\\s*<Name>)?)${stored}<`, 'g')
-    expect(run(session, accept(makeDataSourceRenameCommand(session, node, 'Renamed')))).toBeUndefined()
+    expect(run(session, accept(makeFormRenameCommand(session, node, 'Renamed')))).toBeUndefined()
     expect(save(session)).toBe(text.replace(reference, '$1$2Renamed<'))
     expect(validateFormDesigner(session)).toEqual(validateFormDesigner(open(text)))
     undoFormDesignerCommand(session)

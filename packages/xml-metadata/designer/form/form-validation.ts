@@ -1,6 +1,3 @@
-import { ownText } from '../../form-structure'
-import { isNode, type XmlNode } from '../../object-tree'
-import { toArray } from '../designer-values'
 import type { CanvasNode } from '../document'
 import type { DesignerIssue } from '../issues'
 import { IDENTIFIER_PATTERN } from '../names'
@@ -15,6 +12,7 @@ import {
   nodeName,
   OPAQUE_TYPE,
 } from './form-nodes'
+import { partNames, requiredDataSources } from './form-references'
 import { formPatternState } from './form-views'
 import { containerAccepts } from './widget-registry'
 
@@ -76,30 +74,19 @@ function* checkDataSourceReferences(
   controls: CanvasNode[],
   dataSources: CanvasNode[],
 ): Generator<DesignerIssue> {
-  const names = dataSources.flatMap((node) => [
-    nodeName(node),
-    ...nestedDataSourceNames(node.opaque?.raw ?? {}),
-  ])
-  const known = new Set(names.map((name) => name.toLowerCase()))
-  for (const node of controls) {
-    const reference = node.properties.DataSource
-    if (typeof reference !== 'string' || reference === '' || known.has(reference.toLowerCase())) continue
-    yield {
-      severity: 'warning',
-      code: 'dangling-datasource-reference',
-      message: `"${nodeLabel(node)}" references data source "${reference}", which does not exist on the form.`,
-      nodeId: node.id,
-      propertyKey: 'DataSource',
+  const known = new Set(dataSources.flatMap(partNames).map((name) => name.toLowerCase()))
+  for (const node of [...controls, ...dataSources]) {
+    for (const { key, name } of requiredDataSources(node)) {
+      if (known.has(name.toLowerCase())) continue
+      yield {
+        severity: 'warning',
+        code: 'dangling-datasource-reference',
+        message: `"${nodeLabel(node)}" references data source "${name}", which does not exist on the form.`,
+        nodeId: node.id,
+        propertyKey: key,
+      }
     }
   }
-}
-
-/** Referenced and derived data sources have no nodes, but controls can be bound to them. */
-function nestedDataSourceNames({ ReferencedDataSources, DerivedDataSources }: XmlNode): string[] {
-  return [ReferencedDataSources, DerivedDataSources]
-    .filter(isNode)
-    .flatMap((list) => Object.values(list).flatMap(toArray).filter(isNode))
-    .flatMap((nested) => [ownText(nested.Name) ?? '', ...nestedDataSourceNames(nested)])
 }
 
 function checkPattern(session: FormDesignerSession, controls: CanvasNode[]): DesignerIssue[] {

@@ -1,14 +1,13 @@
 // The operations of a form designer session.
 
-export { renamedDataSources } from './data-source-names'
 export { newTables } from './data-source-tables'
 export {
   type FormAddNodeOptions,
-  makeDataSourceRenameCommand,
   makeFormAddNodeCommand,
   makeFormMoveCommand,
   makeFormPatternCommand,
   makeFormRemoveNodeCommand,
+  makeFormRenameCommand,
   makeFormReparentCommand,
   makeFormSetPropertyCommand,
   valueToSet,

@@ -1,21 +1,28 @@
 // Builds and applies the edits of a table, enum or EDT session.
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { EDT_BASE_TYPES } from '../../metadata-record'
-import type {
-  AddNodeCommand,
-  DesignerCommand,
-  RemoveNodeCommand,
-  ReparentNodeCommand,
-  SetPropertyCommand,
-  SingleCommand,
+import {
+  type AddNodeCommand,
+  composeCommands,
+  type DesignerCommand,
+  type ReparentNodeCommand,
+  type SetPropertyCommand,
+  type SetRawCommand,
+  type SingleCommand,
 } from '../commands'
 import { type CanvasNode, NEUTRAL_GEOMETRY, type PropertyValue } from '../document'
 import { checkNumber } from '../inspector'
 import { checkName, type IsNameTaken, uniqueName } from '../names'
 import { APPLIED, accept, type DesignerResult, refuseUnknownNode } from '../result'
 import { type ApplyMode, clampIndex, createHistory, takeNodeId } from '../session'
-import { ENUM_ELEMENT_NODE_TYPE, type ListedNode, TABLE_FIELD_NODE_TYPE } from './documents'
+import {
+  ENUM_ELEMENT_NODE_TYPE,
+  type ListedNode,
+  STRUCTURED_ROOT_NODE_ID,
+  TABLE_FIELD_NODE_TYPE,
+} from './documents'
 import { newElementProperties } from './enum-document'
+import { followField } from './field-references'
 import { deriveFieldType } from './field-type'
 import {
   listedNodes,
@@ -33,6 +40,8 @@ export const {
 const NO_LIST = refuse('the EDT designer has a fixed single node')
 
 /**
+ * The table's references to a field follow its new name.
+ *
  * Setting the EDT of an enum field to one of the session's known EDTs also updates or clears `EnumType`, in the same
  * undo step. `EnumType` takes precedence, so the field would otherwise keep a type that contradicts its EDT.
  */
@@ -46,6 +55,9 @@ export function makeSetPropertyCommand(
   if (!node) return refuseUnknownNode(nodeId)
   const set = (key: string, value: PropertyValue | undefined): SetPropertyCommand => {
     return { type: 'set-property', nodeId, key, value, previousValue: propertyValue(session, node, key) }
+  }
+  if (session.kind === 'table' && key === 'Name' && node.listed && value !== undefined) {
+    return accept(composeCommands(set(key, value), ...followField(session, node.listed, `${value}`)))
   }
   const setsEdt = session.kind === 'table' && key === 'ExtendedDataType' && typeof value === 'string'
   const edt = setsEdt ? session.edts.get(value.toLowerCase()) : undefined
@@ -68,11 +80,14 @@ export function makeAddNodeCommand(
   return accept({ type: 'add-node', node, index: index ?? listedNodes(session).length })
 }
 
-export function makeRemoveNodeCommand(session: Session, nodeId: string): DesignerResult<RemoveNodeCommand> {
+/** The table's references to a removed field go with it. */
+export function makeRemoveNodeCommand(session: Session, nodeId: string): DesignerResult<DesignerCommand> {
   const index = positionOf(session, nodeId)
   const node = listedNodes(session)[index]
   if (!node) return refuseUnknownNode(nodeId)
-  return accept({ type: 'remove-node', node: snapshotOf(session, node), parentId: null, index })
+  const references = session.kind === 'table' ? followField(session, node) : []
+  const remove = { type: 'remove-node', node: snapshotOf(session, node), parentId: null, index } as const
+  return accept(composeCommands(...references, remove))
 }
 
 export function makeReorderCommand(
@@ -96,6 +111,8 @@ function applyOne(session: Session, command: SingleCommand, mode: ApplyMode): De
   switch (command.type) {
     case 'set-property':
       return setProperty(session, command, mode)
+    case 'set-raw':
+      return setRaw(session, command)
     case 'add-node':
       return addNode(session, command, mode)
     case 'remove-node':
@@ -126,6 +143,12 @@ function setProperty(
     const field = session.document.fields.find(({ id }) => id === nodeId)
     if (field) field.type = deriveFieldType(field.properties, session.nodeRaw.get(nodeId))
   }
+  return APPLIED
+}
+
+function setRaw(session: Session, { nodeId, raw }: SetRawCommand): DesignerResult {
+  if (nodeId === STRUCTURED_ROOT_NODE_ID) session.root = raw
+  else if (session.kind === 'table') session.nodeRaw.set(nodeId, raw)
   return APPLIED
 }
 

@@ -123,7 +123,7 @@ describe('tables', () => {
     expect(save()).toBe(table(before))
   })
 
-  test('reports names and references, and only new errors block a save', () => {
+  test('reports names and references, and errors that the file had do not block a save', () => {
     const { session, apply, save } = open(
       table(
         field('Int') + field('Int', '', 'B') + field('Int', '', 'b') + field('Int', '', '1'),
@@ -138,12 +138,8 @@ describe('tables', () => {
       'error duplicate-field-name',
       'error invalid-field-name',
       'error index-missing-field',
-      'warning fieldgroup-missing-field',
-      'error relation-missing-field',
     ])
-    expect(save()).toBe(
-      '1 new validation error(s) block saving: Relation "(unnamed relation)" references field "A", which does not exist on the table.',
-    )
+    expect(save()).toContain('<Relations />')
   })
 
   test('a field group may list display methods and array elements, and a derived table inherited fields', () => {

@@ -28,8 +28,7 @@ import {
 type LoadedElement =
   ({ kind: 'table' } & LoadedTable) | ({ kind: 'enum' } & LoadedEnum) | ({ kind: 'edt' } & LoadedEdt)
 
-/** `root` is the root element of `fileRaw`. */
-export type StructuredDesignerSession = DesignerSession & LoadedElement & { readonly root: XmlNode }
+export type StructuredDesignerSession = DesignerSession & LoadedElement
 
 /** "form" means that the text is a form, which needs a form session instead. */
 type OpenedStructuredDesigner = Result<{ value: StructuredDesignerSession }, { code?: 'form' }>
@@ -50,7 +49,7 @@ export function createDesignerSession(sourceText: string, meta: OpenMeta): Opene
   const loaded = isNode(root) && loadElement(root, record, meta)
   if (type === 'AxForm') return refuse(FORM_POINTER, 'form')
   if (!loaded) return refuse(unsupportedReason(type))
-  const session = { ...startSession(sourceText, raw), ...loaded, root }
+  const session = { ...startSession(sourceText, raw, root), ...loaded }
   session.baselineIssueKeys = issueKeysOf(validateDesigner(session))
   return accept(session)
 }

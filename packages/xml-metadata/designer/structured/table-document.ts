@@ -1,33 +1,22 @@
 import { RECORD_FIELDS } from '@tarn-forge/common/record-members'
 import { nodesOf } from '../../metadata-record'
 import { isNode, textOf, XMLNS_I, type XmlNode } from '../../object-tree'
-import { toArray } from '../designer-values'
 import type { DesignerMeta } from '../document'
 import type { DesignerIssue } from '../issues'
-import type { RenamedNode } from '../names'
+import { ARRAY_INDEX, visitNames } from '../name-places'
 import type { TableDesignerDocument } from './documents'
 import { deriveFieldType, type EdtInfo, isRetyped, newFieldElement, writeFieldType } from './field-type'
-import {
-  createNameCheck,
-  type ListTags,
-  loadList,
-  mergeNode,
-  replaceItems,
-  type StoredElements,
-} from './node-list'
+import { createNameCheck, type ListTags, loadList, mergeNode, replaceItems } from './node-list'
 import { AX_TABLE_FIELD_PROPERTIES } from './properties'
 
 export interface LoadedTable {
   document: TableDesignerDocument
-  nodeRaw: StoredElements
+  nodeRaw: Map<string, XmlNode>
   /** The EDTs that the session's owner has looked up, by lower-case name. They decide the `i:type` of a field. */
   edts: Map<string, EdtInfo>
 }
 
 const FIELDS: ListTags = ['Fields', 'AxTableField']
-
-/** Follows the name of a field with an array type in a reference to one of its elements. */
-const ARRAY_INDEX = /\[\d+\]$/
 
 /** The parts of a table that refer to its fields. */
 const REFERRERS = [
@@ -57,15 +46,6 @@ const REFERRERS = [
   },
 ] as const
 
-const FULL_TEXT_INDEX = {
-  parts: ['FullTextIndexes', 'AxTableFullTextIndex'],
-  references: ['Fields', 'AxTableIndexField'],
-  fieldTag: 'DataField',
-} as const
-
-/** The properties of a table that name one of its fields. */
-const FIELD_PROPERTIES = ['TitleField1', 'TitleField2', 'CountryRegionContextField']
-
 export function loadTableDocument(table: XmlNode, meta: DesignerMeta): LoadedTable {
   const { nodes, nodeRaw } = loadList(table, FIELDS, 'f', AX_TABLE_FIELD_PROPERTIES)
   const fields = nodes.map((node) => ({
@@ -75,10 +55,9 @@ export function loadTableDocument(table: XmlNode, meta: DesignerMeta): LoadedTab
   return { document: { schemaVersion: 1, meta, fields }, nodeRaw, edts: new Map() }
 }
 
-/** Returns the tree to save. `table` is the element as read, and is not modified. */
-export function mergeTableDocument(loaded: LoadedTable, table: XmlNode): XmlNode {
-  const { document, nodeRaw, edts } = loaded
-  const root = { ...followRenames(loaded, table) }
+/** Returns the tree to save. `table` is the element without the edits of its fields, and is not modified. */
+export function mergeTableDocument({ document, nodeRaw, edts }: LoadedTable, table: XmlNode): XmlNode {
+  const root = { ...table }
   const elements = document.fields.map((field) => {
     const { id, type, properties } = field
     const stored = nodeRaw.get(id)
@@ -102,29 +81,35 @@ export function missingEdtNames({ document, nodeRaw, edts }: LoadedTable): strin
   return [...new Set(names)].filter((name) => !edts.has(name.toLowerCase()))
 }
 
-/** Checks the field names, and the table's references to fields that are gone. `table` is the element as read. */
-export function validateTableDocument(loaded: LoadedTable, table: XmlNode): DesignerIssue[] {
-  const { document, nodeRaw } = loaded
+/** Checks the field names, and the table's references to fields that are gone. `table` is as for a save. */
+export function validateTableDocument({ document, nodeRaw }: LoadedTable, table: XmlNode): DesignerIssue[] {
   const issues = document.fields.flatMap(createNameCheck('field', 'field'))
-  const current = followRenames(loaded, table)
   const known = lowerCaseSet([...Object.keys(RECORD_FIELDS), ...document.fields.map(({ name }) => name)])
   // The fields of a parent table aren't loaded, so only a reference to a removed field is known to be wrong.
   const removed = table.Extends ? lowerCaseSet([...nodeRaw.values()].map(({ Name }) => textOf(Name))) : null
+  const isMissing = (field: string) => {
+    const name = field.toLowerCase().replace(ARRAY_INDEX, '')
+    return name !== '' && !known.has(name) && removed?.has(name) !== false
+  }
   const methods = lowerCaseSet(methodsOf(table).map(({ Name }) => textOf(Name)))
   for (const { noun, code, severity, parts, references, fieldTag } of REFERRERS) {
-    for (const part of itemsOf(current, parts)) {
+    for (const part of itemsOf(table, parts)) {
       const partName = textOf(part.Name) || `(unnamed ${noun.toLowerCase()})`
       for (const reference of itemsOf(part, references)) {
         const field = textOf(reference[fieldTag])
-        const name = field.toLowerCase().replace(ARRAY_INDEX, '')
-        if (name === '' || known.has(name) || removed?.has(name) === false) continue
         // Field groups list display methods in the same way as fields.
-        if (noun === 'Field group' && methods.has(name)) continue
+        if (!isMissing(field) || (noun === 'Field group' && methods.has(field.toLowerCase()))) continue
         const message = `${noun} "${partName}" references field "${field}", which does not exist on the table.`
         issues.push({ severity, code, message })
       }
     }
   }
+  visitNames('AxTable', table, 'field', (field, { onDelete }, key, path) => {
+    if (onDelete !== 'keep' || !isMissing(field)) return
+    const owner = textOf(path.at(-1)?.Name)
+    const message = `${key} of "${owner}" references field "${field}", which does not exist on the table.`
+    issues.push({ severity: 'warning', code: 'property-missing-field', message })
+  })
   return issues
 }
 
@@ -134,49 +119,6 @@ function lowerCaseSet(names: string[]): Set<string> {
 
 function methodsOf({ SourceCode }: XmlNode): XmlNode[] {
   return isNode(SourceCode) ? itemsOf(SourceCode, ['Methods', 'Method']) : []
-}
-
-/** Returns the fields whose names differ from those in the file. */
-export function renamedFields({ document, nodeRaw }: LoadedTable): RenamedNode[] {
-  return document.fields.flatMap(({ id, name }) => {
-    const oldName = textOf(nodeRaw.get(id)?.Name)
-    return oldName && oldName !== name ? { nodeId: id, oldName, newName: name } : []
-  })
-}
-
-/** Returns the table with the new names of renamed fields in its own references to them. */
-function followRenames(loaded: LoadedTable, table: XmlNode): XmlNode {
-  const names = new Map(renamedFields(loaded).map(({ oldName, newName }) => [oldName.toLowerCase(), newName]))
-  if (names.size === 0) return table
-
-  const rename = (element: XmlNode, tags: readonly string[]) => {
-    const renamed = { ...element }
-    for (const tag of tags) {
-      const stored = textOf(element[tag])
-      const [index = ''] = ARRAY_INDEX.exec(stored) ?? []
-      const name = names.get(stored.toLowerCase().replace(ARRAY_INDEX, ''))
-      if (name !== undefined) renamed[tag] = name + index
-    }
-    return renamed
-  }
-  const tableName = textOf(table.Name).toLowerCase()
-  let root = rename(table, FIELD_PROPERTIES)
-  for (const { parts, references, fieldTag } of [...REFERRERS, FULL_TEXT_INDEX]) {
-    root = mapItems(root, parts, (part) => {
-      const isOwnRelation = textOf(part.RelatedTable).toLowerCase() === tableName
-      const tags = isOwnRelation ? [fieldTag, 'RelatedField'] : [fieldTag]
-      return mapItems(part, references, (reference) => rename(reference, tags))
-    })
-  }
-  return root
-}
-
-/** Returns a copy of `parent` in which the items of one list are replaced. */
-function mapItems(parent: XmlNode, [containerTag, itemTag]: ListTags, change: (item: XmlNode) => XmlNode) {
-  const container = parent[containerTag]
-  if (!isNode(container) || container[itemTag] === undefined) return parent
-  const items = toArray(container[itemTag]).map((item) => (isNode(item) ? change(item) : item))
-  return { ...parent, [containerTag]: { ...container, [itemTag]: items } }
 }
 
 function itemsOf(parent: XmlNode, [container, item]: ListTags): XmlNode[] {

@@ -1,0 +1,107 @@
+// Lets a form's references to its data sources and controls follow when those are renamed or deleted.
+import { ownText } from '../../form-structure'
+import { isNode, type XmlNode } from '../../object-tree'
+import type { SingleCommand } from '../commands'
+import { toArray } from '../designer-values'
+import type { CanvasNode, PropertyValue } from '../document'
+import { followNames, type NameChange, placeOf, renamed, visitNames } from '../name-places'
+import { STRUCTURED_ROOT_NODE_ID } from '../structured/documents'
+import { extensionSettingPlace } from './control-types'
+import type { FormDesignerSession } from './form-designer-session'
+import { collectSubtrees, DATA_SOURCE_TYPE, DESIGN_TYPE, FORM_DESIGN_NODE_ID, nodeName } from './form-nodes'
+
+/** Returns the commands by which the references to a node get its new name. */
+export function renameReferences(session: FormDesignerSession, node: CanvasNode, newName: PropertyValue) {
+  return followCommands(session, [node], [nodeName(node)], `${newName}`)
+}
+
+/** Returns the commands that clear the optional references to nodes, which are all controls or one data source. */
+export function clearReferences(session: FormDesignerSession, deleted: CanvasNode[]) {
+  return followCommands(session, deleted, deleted.flatMap(partNames))
+}
+
+/** Returns the names of a node and of the data sources inside it, which have no nodes but can be referred to. */
+export function partNames(node: CanvasNode): string[] {
+  return [nodeName(node), ...nestedDataSourceNames(node.opaque?.raw ?? {})]
+}
+
+function nestedDataSourceNames({ ReferencedDataSources, DerivedDataSources }: XmlNode): string[] {
+  return [ReferencedDataSources, DerivedDataSources]
+    .filter(isNode)
+    .flatMap((list) => Object.values(list).flatMap(toArray).filter(isNode))
+    .flatMap((nested) => [ownText(nested.Name) ?? '', ...nestedDataSourceNames(nested)])
+}
+
+/** Returns the names of data sources that stay in a node when those are deleted, with their property keys. */
+export function requiredDataSources({
+  type,
+  properties,
+  opaque,
+}: CanvasNode): { key: string; name: string }[] {
+  const tag = tagOf(type)
+  const inBag = Object.entries(properties).flatMap(([key, value]) => {
+    const place = placeOf(tag, key)
+    return place?.kind === 'dataSource' && place.onDelete === 'keep' && value
+      ? [{ key, name: `${value}` }]
+      : []
+  })
+  const inXml: typeof inBag = []
+  visitNames(tag, opaque?.raw ?? {}, 'dataSource', (name, { onDelete }, key, path) => {
+    const isInBag = path.length === 1 && properties[key] !== undefined
+    if (onDelete === 'keep' && !isInBag) inXml.push({ key, name })
+  })
+  return [...inBag, ...inXml]
+}
+
+/** Without a new name, the nodes are about to be deleted. */
+function followCommands(
+  session: FormDesignerSession,
+  nodes: CanvasNode[],
+  oldNames: string[],
+  newName?: string,
+): SingleCommand[] {
+  const { document, root } = session
+  const isDataSource = nodes[0]?.type === DATA_SOURCE_TYPE
+  const ids = new Set(nodes.map(({ id }) => id))
+  const all = collectSubtrees(document, [FORM_DESIGN_NODE_ID, ...document.rootIds])
+  const names = new Map(oldNames.map((name) => [name.toLowerCase(), newName]))
+  // Damaged files have several parts of one name, and then the references belong to the one that is left.
+  for (const node of all) {
+    const isSameKind = node.type !== DESIGN_TYPE && (node.type === DATA_SOURCE_TYPE) === isDataSource
+    if (isSameKind && !ids.has(node.id)) for (const name of partNames(node)) names.delete(name.toLowerCase())
+  }
+  if (names.size === 0) return []
+
+  const change: NameChange = { kind: isDataSource ? 'dataSource' : 'control', names }
+  const followed = followNames('AxForm', root, change) ?? root
+  return [
+    ...all
+      .filter(({ id, origin }) => origin !== 'extension' && (newName !== undefined || !ids.has(id)))
+      .flatMap((node) => commandsFor(node, change)),
+    ...setRaw(STRUCTURED_ROOT_NODE_ID, root, followed),
+  ]
+}
+
+function commandsFor(node: CanvasNode, change: NameChange): SingleCommand[] {
+  const { id: nodeId, type, properties, opaque, extensionProperties } = node
+  const tag = tagOf(type)
+  const commands = Object.entries(properties).flatMap(([key, previousValue]): SingleCommand[] => {
+    const place = placeOf(tag, key) ?? extensionSettingPlace(type, key)
+    const name = place?.kind === change.kind ? renamed(change, `${previousValue}`) : undefined
+    const isKept = name === '' && place?.onDelete !== 'clear'
+    // An extension's value isn't the form's to change.
+    if (name === undefined || isKept || extensionProperties?.includes(key)) return []
+    return [{ type: 'set-property', nodeId, key, value: name || undefined, previousValue }]
+  })
+  const raw = opaque?.raw ?? {}
+  return [...commands, ...setRaw(nodeId, raw, followNames(tag, raw, change) ?? raw)]
+}
+
+function setRaw(nodeId: string, previousRaw: XmlNode, raw: XmlNode): SingleCommand[] {
+  return raw === previousRaw ? [] : [{ type: 'set-raw', nodeId, raw, previousRaw }]
+}
+
+function tagOf(type: string): string {
+  if (type === DESIGN_TYPE) return 'Design'
+  return type === DATA_SOURCE_TYPE ? 'AxFormDataSource' : 'AxFormControl'
+}
