@@ -255,6 +255,7 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [newClass('Fleet/AxClass/Bus.xml'), 'does not exist'],
     [newClass('Fleet/Fleet/AxMap/Bus.xml'), 'belong in the folder AxClass'],
     [call('metadata_write', { path: CAR, model: { name: 'Car' } }), 'nothing was written'],
+    [call('metadata_write', { path: CAR, model: { declaration: 'class Car\b{}' } }), 'U+0008'],
     [call('metadata_write', '{"path":'), 'not a valid JSON object'],
     [call('metadata_find_methods', { name: 1 }), 'arguments.name must be a string'],
     [call('compile_model', { model: 'Fleet', xppcPath: 'evil' }), 'unknown argument "xppcPath"'],

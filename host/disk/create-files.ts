@@ -5,6 +5,7 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { checkFileText } from './check-file-text'
 import type { FileContent } from './replace-file'
 import { retryIfLocked } from './retry-if-locked'
 import { temporaryFileBeside } from './temporary-file'
@@ -23,9 +24,10 @@ export interface NewFile {
  * the error names it.
  */
 export async function createFiles(files: readonly NewFile[], finalStep?: () => unknown): Promise<void> {
-  for (const { path } of files) {
+  for (const { path, content } of files) {
     const refusal = validateName(basename(path))
     if (refusal) throw new Error(refusal)
+    if (typeof content === 'string') checkFileText(path, content)
   }
   await assertNamesAreFree(files.map(({ path }) => resolve(path)))
   const createdFiles: string[] = []

@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { checkFileText } from './check-file-text'
 import { readTextIfExists } from './regular-file'
 import { replaceFile } from './replace-file'
 
@@ -9,8 +10,9 @@ export interface FileUpdate {
   newText: string
 }
 
-/** Replaces the file's text. Throws if the file no longer has the old text. */
-export function updateFile({ path, oldText, newText }: FileUpdate): Promise<void> {
+/** Replaces the file's text. Rejects if the file no longer has the old text. */
+export async function updateFile({ path, oldText, newText }: FileUpdate): Promise<void> {
+  checkFileText(path, newText)
   return replaceFile(path, newText, () => {
     const text = readTextIfExists(path)
     if (text === null) throw new Error(`${basename(path)} was renamed or deleted`)

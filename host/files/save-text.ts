@@ -3,6 +3,7 @@ import { basename, dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { textHash } from '@tarn-forge/common/text-hash'
+import { checkFileText } from '../disk/check-file-text'
 import { readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
 import { BYTE_ORDER_MARK, stripByteOrderMark } from '../disk/text-file'
@@ -20,13 +21,7 @@ export function pathOfFileUri(uri: string): string {
  */
 export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): void {
   const name = basename(fsPath)
-  const nulAt = text.indexOf('\0')
-  if (nulAt >= 0) {
-    const line = text.slice(0, nulAt).split('\n').length
-    throw new Error(
-      `line ${line} has a NUL character, with which ${name} could not be opened again; remove it`,
-    )
-  }
+  checkFileText(fsPath, text)
   const old = readTextIfExists(fsPath)
   if (expectedHash !== undefined) {
     if (old === null && !isDeleted)

@@ -112,7 +112,7 @@ test('a save never brings a renamed or deleted file back, unless the page knows 
 
 test('a text that could not be opened again is not saved', async () => {
   const { save, textOf } = setUp({ 'Foo.xml': 'old' })
-  await expect(save('Foo.xml', 'a\nb\0')).rejects.toThrow('line 2 has a NUL character')
+  await expect(save('Foo.xml', 'a\nb\0')).rejects.toThrow('line 2 has the character U+0000')
   expect(textOf('Foo.xml')).toBe('old')
 })
 

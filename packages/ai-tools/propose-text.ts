@@ -18,6 +18,7 @@ import { isNode, parseXml, textOf, type XmlNode, type XmlValue } from '@tarn-for
 import { renameDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import { XmlError } from '@tarn-forge/xml-metadata/scan-xml'
 import { rootOf, serializeDocument } from '@tarn-forge/xml-metadata/write-xml'
+import { checkXmlCharacters } from '@tarn-forge/xml-metadata/xml-characters'
 import { overlayList, overlayNode, toXmlNode } from './overlay'
 import { checkValue, type ValueOf } from './schema'
 
@@ -121,6 +122,7 @@ export function proposeText(
   }
 
   const proposed = writeMetadata(record)
+  checkXmlCharacters(proposed)
   const name = rootNameOf(tag, parseProposed(proposed))
   // A file whose name or folder already differs from its element's can still be changed.
   if (current === null) checkFolder(path, tag)
