@@ -10,6 +10,7 @@ import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
 import { createBuildRecords } from './build/build-records'
 import { startBuildService } from './build/start'
+import { createCompiledOutputLock } from './build/use-compiled-output'
 import { startChatService } from './chat/start'
 import { hasD365Tools, isElevated } from './db-sync/probes'
 import { startDebugService } from './debug/start'
@@ -238,7 +239,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     cancelBuild: build.cancel,
     ledger,
   })
-  startPackageService(host, { findToolchain, records, build })
+  startPackageService(host, { findToolchain, records, missingChanges: build.missingChanges })
   startChatService(host, {
     aot,
     projects,
@@ -308,6 +309,7 @@ function createHostContext(desktop: DesktopShell): HostContext {
     operations: createLroRegistry(),
     rootSwitch: createRootSwitch(),
     changeFiles: createFileChangeLock(),
+    useCompiledOutput: createCompiledOutputLock(),
     runTextTask: createTextTaskRunner(),
     selfTest: process.env.XPP_SELFTEST === '1',
   }

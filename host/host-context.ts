@@ -1,5 +1,6 @@
 import type { RootSwitch } from './aot/root-switch'
 import type { Router } from './bridge/router'
+import type { UseCompiledOutput } from './build/use-compiled-output'
 import type { ChangeFiles } from './disk/change-files'
 import type { OpenContextStore } from './environment/open-context'
 import type { LogFile } from './log/log-file'
@@ -23,6 +24,8 @@ export interface HostContext {
   log: LogFile
   /** Whatever changes the user's files does it inside this function. */
   changeFiles: ChangeFiles
+  /** Whatever writes or reads the compiled packages does it inside this function. */
+  useCompiledOutput: UseCompiledOutput
   /** Use it for every parse of a text from outside, which can be megabytes long or made to be slow. */
   runTextTask: RunTextTask
   /** True in self-test mode, where dialogs return fixed results instead of waiting for the user. */

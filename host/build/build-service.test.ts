@@ -52,7 +52,7 @@ function toolResult(fields: Partial<CompileResult> = {}): CompileResult {
 }
 
 function setUp(overrides: Partial<BuildServiceDeps> = {}) {
-  const { log, operations, openContext } = testHost()
+  const { log, operations, openContext, useCompiledOutput } = testHost()
   const finished = vi.spyOn(operations, 'noteFinished')
   const chunks: string[] = []
   const pushed: BuildState[] = []
@@ -61,6 +61,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     log,
     operations,
     openContext,
+    useCompiledOutput,
     detectToolchain: () => TOOLCHAIN,
     isUdeProfile: () => false,
     saveDirtyDocuments: async () => ({ saved: 0, unsaved: [] }),

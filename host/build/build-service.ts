@@ -6,7 +6,7 @@ import { isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { HostContext } from '../host-context'
 import type { LroOutcome } from '../operations/channels'
-import { createLongRunningOperation } from '../operations/long-running-operation'
+import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
 import { shapeElementScope } from '../projects/project-build-scope'
 import type { CompileSummary } from '../status/channels'
 import { type BuildModelGraph, orderBuildUnits } from './build-order'
@@ -33,9 +33,9 @@ export interface BuildService {
   getState(): BuildState
   /**
    * Runs a request to its end and returns the state; never rejects. While another build is running, it returns at
-   * once with `refused` set.
+   * once with `refused` set. `waitSignal` cancels the build only while it waits for the compiled output.
    */
-  buildRun(request: BuildRequest): Promise<BuildState>
+  buildRun(request: BuildRequest, waitSignal?: AbortSignal): Promise<BuildState>
   /**
    * Repeats the last request, as `buildRun`. Does nothing before the first one. Rejects if another environment has been
    * opened since, whose packages can have the same names.
@@ -49,7 +49,7 @@ export interface BuildService {
 
 export interface BuildServiceDeps
   extends StageRunners,
-    Pick<HostContext, 'log' | 'operations' | 'openContext'> {
+    Pick<HostContext, 'log' | 'operations' | 'openContext' | 'useCompiledOutput'> {
   detectToolchain(): ToolchainInfo
   /** Selects the advice for a missing compiler. */
   isUdeProfile(): boolean
@@ -118,22 +118,21 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     notify(deps.onState, { ...snapshot(), ...emptyLists })
   }
 
-  async function buildRun(request: BuildRequest): Promise<BuildState> {
+  async function buildRun(request: BuildRequest, waitSignal?: AbortSignal): Promise<BuildState> {
     const modules = request.modules.filter(isNonEmptyString)
     const begun = operation.begin(modules.join(', '), { label: `Build ${listNames(modules)}` })
     if (!begun.ok) return { ...snapshot(), unavailableReason: 'a build is already running', refused: true }
     const { handle } = begun
     last = { request, context: openContext.current().number }
-    const { outcome, summary } = await run({ ...request, modules }, handle.signal).catch(endWithInternalError)
+    const { outcome, summary } = await run({ ...request, modules }, handle, waitSignal).catch(
+      endWithInternalError,
+    )
     operation.finish(handle, outcome, summary)
     return snapshot()
   }
 
-  async function run(
-    { modules, options = {}, elements, buildsChangedParts }: BuildRequest,
-    signal: AbortSignal,
-  ): Promise<Ending> {
-    let extended = isExtendedRun(modules, options)
+  async function run(request: BuildRequest, handle: LroHandle, waitSignal = handle.signal): Promise<Ending> {
+    const { modules, options = {} } = request
     const record: BuildRun = { options: { ...options }, orderingNote: null, packages: [] }
     const { available, unavailableReason, lastResult } = state
     state = {
@@ -144,12 +143,35 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
       lastResult,
       diagnostics: [],
     }
-    if (extended) update({ run: record, tasks: [] })
+    if (isExtendedRun(modules, options)) update({ run: record, tasks: [] })
     emitState()
     logLine(`build started: ${modules.join(', ') || '(none)'}`)
 
-    const unsaved = await saveDocuments()
-    const { xppcPath, ...tools } = deps.detectToolchain()
+    const toolchain = deps.detectToolchain()
+    const build = () => runWithOutput(request, record, toolchain, handle.signal)
+    const ending = await deps.useCompiledOutput(
+      {
+        folder: toolchain.folders.compiled,
+        name: `the build of ${listNames(modules)}`,
+        signal: AbortSignal.any([handle.signal, waitSignal]),
+        onWait: operation.onWait(handle, (reason) => output.loggedLine(reason)),
+      },
+      build,
+    )
+    if (ending !== 'cancelled') return ending
+    operation.cancel()
+    // A cancelled build starts no tool, but reports its packages as cancelled.
+    return build()
+  }
+
+  async function runWithOutput(
+    { modules, options = {}, elements, buildsChangedParts }: BuildRequest,
+    record: BuildRun,
+    { xppcPath, ...tools }: ToolchainInfo,
+    signal: AbortSignal,
+  ): Promise<Ending> {
+    let extended = isExtendedRun(modules, options)
+    const unsaved = signal.aborted ? '' : await saveDocuments()
     if (!xppcPath) return endUnavailable()
     update({ available: true, unavailableReason: null })
 
@@ -349,7 +371,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
 
   return {
     getState: snapshot,
-    buildRun: (request) => openContext.keep(() => buildRun(request)),
+    buildRun: (request, waitSignal) => openContext.keep(() => buildRun(request, waitSignal)),
     async restart() {
       if (!last) return undefined
       const { request, context } = last

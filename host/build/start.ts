@@ -8,7 +8,6 @@ import { createSyncService } from '../db-sync/sync-service'
 import { findForeignFolder } from '../environment/folder-owners'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
-import { packagesBeingBuilt } from '../package/build-probes'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { orderBuildUnits } from './build-order'
 import type { BuildRecords } from './build-records'
@@ -32,7 +31,17 @@ interface Dependencies extends Pick<MissingChangesDeps, 'unsavedDocuments'> {
 }
 
 export function startBuildService(
-  { router, settings, openContext, status, log, operations, rootSwitch, runTextTask }: HostContext,
+  {
+    router,
+    settings,
+    openContext,
+    status,
+    log,
+    operations,
+    rootSwitch,
+    runTextTask,
+    useCompiledOutput,
+  }: HostContext,
   {
     aot,
     getAotRoot,
@@ -73,6 +82,7 @@ export function startBuildService(
   const sync = createSyncService({
     log,
     operations,
+    useCompiledOutput,
     packageFolders: () => findToolchain().folders,
     profileKind,
     foreignFolder: () => findForeignFolder(settings.load(), openContext.current()),
@@ -84,12 +94,11 @@ export function startBuildService(
   })
 
   const stateChanged = createEmitter<[state: BuildState]>()
-  /** Where the running build writes. */
-  let outputFolder: string | undefined
   const { toolOutput, ...service } = createBuildService({
     log,
     operations,
     openContext,
+    useCompiledOutput,
     logLine,
     isUdeProfile,
     detectToolchain: findToolchain,
@@ -109,7 +118,6 @@ export function startBuildService(
     },
     records,
     onState(state) {
-      outputFolder = state.building ? (outputFolder ?? findToolchain().folders.compiled) : undefined
       router.broadcast('build:state', state)
       updateRunMenuState(state)
       reportProgress(state)
@@ -132,12 +140,5 @@ export function startBuildService(
       .ordered
   }
 
-  return {
-    ...service,
-    missingChanges,
-    onStateChanged: stateChanged.on,
-    /** Returns the packages of which a running build writes, or is going to write, the output in this folder. */
-    packagesBeingBuilt: (folder: string) =>
-      folder === outputFolder ? packagesBeingBuilt(service.getState()) : [],
-  }
+  return { ...service, missingChanges, onStateChanged: stateChanged.on }
 }

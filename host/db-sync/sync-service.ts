@@ -4,8 +4,9 @@ import type { EnvironmentProfile } from '@tarn-forge/environment'
 import { framed } from '../build/build-output'
 import type { BuildRecords } from '../build/build-records'
 import type { MissingChanges } from '../build/missing-changes'
+import type { CompiledOutputUse } from '../build/use-compiled-output'
 import type { HostContext } from '../host-context'
-import { createLongRunningOperation } from '../operations/long-running-operation'
+import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
 import { buildPartialSyncCommands, FULL_SYNC_COMMAND, spawnSyncCommand } from './sync-command'
 import { CANCELLED_BEFORE_START, refused, type SyncEnding, unsuccessful } from './sync-ending'
 import type { ProjectSyncScope, SyncRequest, SyncResult, SyncScope } from './sync-types'
@@ -14,7 +15,7 @@ import { syncInCloud, type UdeSyncHooks } from './ude-sync'
 /** After a cancel a probe may still finish and explain a refusal, but a hanging one must not block the cancel. */
 const PROBE_GRACE_MS = 1000
 
-export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
+export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations' | 'useCompiledOutput'> {
   /** Like `profileKind`, they are read at every run. */
   packageFolders(): PackageFolders
   profileKind(): EnvironmentProfile['kind']
@@ -33,8 +34,10 @@ export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'>
 }
 
 export interface SyncService {
-  /** Runs one sync at a time. It never rejects. */
-  run(request: SyncRequest): Promise<SyncResult>
+  /**
+   * Runs one sync at a time. It never rejects. `waitSignal` cancels the sync only while it waits for the compiled output.
+   */
+  run(request: SyncRequest, waitSignal?: AbortSignal): Promise<SyncResult>
   /** Does nothing when no sync is running. */
   cancel(): void
 }
@@ -43,21 +46,29 @@ export function createSyncService(deps: SyncServiceDeps): SyncService {
   const { log, operations: registry } = deps
   const operation = createLongRunningOperation({ channel: 'aos', kind: 'db sync', log, registry })
 
-  async function sync(request: SyncRequest, signal: AbortSignal): Promise<SyncEnding> {
+  async function sync(
+    request: SyncRequest,
+    handle: LroHandle,
+    waitSignal = handle.signal,
+  ): Promise<SyncEnding> {
+    const { signal } = handle
     const refusal = await deps.foreignFolder()
     if (refusal) return refused(refusal)
     if (deps.profileKind() === 'ude') return syncInCloud(request, deps.ude?.(), deps.onOutput, signal)
-    return syncLocally(request, deps, signal)
+    return syncLocally(request, deps, signal, {
+      signal: AbortSignal.any([signal, waitSignal]),
+      onWait: operation.onWait(handle, (reason) => deps.onOutput(`\n${framed(reason)}\n`)),
+    })
   }
 
   return {
-    async run(request) {
+    async run(request, waitSignal) {
       const begun = operation.begin(`${request.model} (${scopeName(request.scope)})`, {
         label: `Synchronize the database for ${request.model}`,
       })
       if (!begun.ok) return refuse('a database sync is already running')
-      const { outcome, summary, result } = await sync(request, begun.handle.signal).catch((error: unknown) =>
-        unsuccessful('failed', messageOf(error)),
+      const { outcome, summary, result } = await sync(request, begun.handle, waitSignal).catch(
+        (error: unknown) => unsuccessful('failed', messageOf(error)),
       )
       operation.finish(begun.handle, outcome, summary)
       return result
@@ -72,12 +83,30 @@ async function syncLocally(
   request: SyncRequest,
   deps: SyncServiceDeps,
   signal: AbortSignal,
+  wait: Pick<CompiledOutputUse, 'signal' | 'onWait'>,
 ): Promise<SyncEnding> {
-  const { scope, model, others = [], builtSince } = request
   const probes = new AbortController()
   signal.addEventListener('abort', () => setTimeout(() => probes.abort(), PROBE_GRACE_MS).unref())
-  const refusal = checkScope(scope) ?? (await checkPrerequisites(request, deps, probes.signal))
+  const refusal = checkScope(request.scope) ?? (await checkElevation(deps, probes.signal))
   if (refusal && !probes.signal.aborted) return refused(refusal)
+
+  const folder = deps.packageFolders().compiled
+  const name = `the database sync for ${request.model}`
+  const ending = await deps.useCompiledOutput({ ...wait, folder, name }, () =>
+    syncCompiled(request, deps, signal, probes.signal),
+  )
+  return ending === 'cancelled' ? CANCELLED_BEFORE_START : ending
+}
+
+async function syncCompiled(
+  request: SyncRequest,
+  deps: SyncServiceDeps,
+  signal: AbortSignal,
+  probeSignal: AbortSignal,
+): Promise<SyncEnding> {
+  const { scope, model, others = [], builtSince } = request
+  const refusal = await checkPrerequisites(request, deps, probeSignal)
+  if (refusal && !probeSignal.aborted) return refused(refusal)
   if (signal.aborted) return CANCELLED_BEFORE_START
 
   // A full sync covers all packages, of which only the requested ones must be up to date. The user goes on editing
@@ -111,13 +140,16 @@ function checkScope(scope: SyncScope | undefined): string | undefined {
   return 'project sync scope has no tables, views, or table extensions — nothing to synchronize'
 }
 
+async function checkElevation({ isElevated }: SyncServiceDeps, signal: AbortSignal) {
+  if (await isElevated(signal)) return undefined
+  return 'DB sync requires an elevated Tarnforge (Run as administrator).'
+}
+
 async function checkPrerequisites(
   { model, others = [], scope, builtSince }: SyncRequest,
   deps: SyncServiceDeps,
   signal: AbortSignal,
 ): Promise<string | undefined> {
-  if (!(await deps.isElevated(signal)))
-    return 'DB sync requires an elevated Tarnforge (Run as administrator).'
   const folders = deps.packageFolders()
   const elements = scope.scope === 'project' ? databaseElements(scope) : undefined
   // The sync would report success, but without the changes that haven't been compiled.

@@ -7,7 +7,8 @@ export interface DeployContext extends PipelineDeps {
   configId(): string | null
   /** The path of the active project, relative to the workspace folder. */
   activeProject(): string | null
-  build(module: string, signal: AbortSignal): Promise<PipelineStageResult>
+  /** The signals are those of a stage. */
+  build(module: string, signal: AbortSignal, waitSignal: AbortSignal): Promise<PipelineStageResult>
   onOutput(text: string): void
   recordOutcome(record: DeployOutcomeRecord): void
 }

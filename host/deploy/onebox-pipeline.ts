@@ -1,10 +1,12 @@
 import type { SyncService } from '../db-sync/sync-service'
+import type { FindToolchain } from '../environment/toolchain'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
 import type { DeployContext } from './deploy-context'
 import { createPipelineExecutor, type PipelineStageResult } from './pipeline'
 import { runTool } from './tool-runner'
 
 interface DeployPipelineDeps extends DeployContext {
+  findToolchain: FindToolchain
   isElevated(signal: AbortSignal): Promise<boolean>
   sync: SyncService
   /** The environment's key in the ledger. */
@@ -24,8 +26,9 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
     const project = deps.activeProject()
     const builtSince = Date.now()
 
-    async function sync(signal: AbortSignal): Promise<PipelineStageResult> {
-      const running = deps.sync.run({ model: module, scope: { scope: 'full' }, builtSince })
+    async function sync(signal: AbortSignal, waitSignal: AbortSignal): Promise<PipelineStageResult> {
+      const request = { model: module, scope: { scope: 'full' }, builtSince } as const
+      const running = deps.sync.run(request, waitSignal)
       const result = await cancelOnAbort(signal, deps.sync.cancel, running)
       return result.ok ? result : { ok: false, detail: result.reason }
     }
@@ -35,10 +38,12 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
       target: envUrl === 'local' ? 'this machine' : envUrl,
       preflight: async (signal) => ((await deps.isElevated(signal)) ? null : NOT_ELEVATED),
       stages: [
-        { name: 'build', run: (signal) => deps.build(module, signal) },
-        { name: 'sync', run: sync },
+        { name: 'build', run: (signal, _link, waitSignal) => deps.build(module, signal, waitSignal) },
+        { name: 'sync', run: (signal, _link, waitSignal) => sync(signal, waitSignal) },
         {
           name: 'restart',
+          // The server loads the compiled packages when it starts.
+          compiledOutput: deps.findToolchain().folders.compiled,
           run: (signal) => runTool('iisreset', [], { signal, onOutput: deps.onOutput }),
         },
       ],

@@ -24,8 +24,13 @@ export interface PipelineStageSpec {
    * cancelled from here, so a cancel only stops waiting for it.
    */
   kind?: 'local-exec' | 'remote-async'
-  /** The signal is aborted when the stage must stop what it started: by a second cancel, or once it is detached. */
-  run(signal: AbortSignal, link: LinkOperation): Promise<PipelineStageResult>
+  /** The folder of the compiled packages, if the stage has to hold them: see `useCompiledOutput`. */
+  compiledOutput?: string
+  /**
+   * `signal` is aborted when the stage must stop what it started: by a second cancel, or once it is detached.
+   * `waitSignal` is aborted by the first cancel, which ends a stage that is still waiting to start.
+   */
+  run(signal: AbortSignal, link: LinkOperation, waitSignal: AbortSignal): Promise<PipelineStageResult>
 }
 
 /** Receives the server's identifier of an operation as soon as it is known, since the stage may be detached. */
@@ -51,7 +56,7 @@ export interface PipelineRunSpec {
   onTerminal(info: PipelineTerminalInfo): Promise<void>
 }
 
-export interface PipelineDeps extends Pick<HostContext, 'log' | 'operations'> {
+export interface PipelineDeps extends Pick<HostContext, 'log' | 'operations' | 'useCompiledOutput'> {
   onState(state: PipelineState): void
   /** Where the user reads what the run does. */
   output: Pick<BuildOutput, 'line' | 'startHeartbeat'>
@@ -71,7 +76,10 @@ interface Run {
 const END_STAGES = { succeeded: 'done', failed: 'failed', cancelled: 'cancelled', detached: 'cancelled' }
 
 /** Runs the stages of one deploy at a time, as an operation of the given kind in the task center. */
-export function createPipelineExecutor(kind: string, { log, operations, onState, output }: PipelineDeps) {
+export function createPipelineExecutor(
+  kind: string,
+  { log, operations, useCompiledOutput, onState, output }: PipelineDeps,
+) {
   let stopping = new AbortController()
   const stopStage = () => stopping.abort()
   const operation = createLongRunningOperation({
@@ -161,7 +169,7 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     try {
       const result = await (stageKind === 'remote-async'
         ? runRemoteStage(stage, run)
-        : stage.run(stopping.signal, (id) => linkCorrelation(run, id)))
+        : runLocalStage(stage, run))
       if (result === 'detached') record.outcome = 'detached'
       else if (result.ok) record.outcome = 'succeeded'
       else if (handle.cancelled) record.outcome = 'cancelled'
@@ -191,9 +199,29 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     }
   }
 
+  function startStage(stage: PipelineStageSpec, run: Run) {
+    return stage.run(run.stopping.signal, (id) => linkCorrelation(run, id), run.handle.signal)
+  }
+
+  async function runLocalStage(stage: PipelineStageSpec, run: Run) {
+    const { compiledOutput: folder, name } = stage
+    if (folder === undefined) return startStage(stage, run)
+    const use = {
+      folder,
+      name: `the ${name} step of the ${kind} of ${run.state.module}`,
+      signal: run.handle.signal,
+      onWait(reason: string | null) {
+        operation.update(run.handle, { progress: reason ?? name })
+        if (reason) output.line(reason)
+      },
+    }
+    const result = await useCompiledOutput(use, () => startStage(stage, run))
+    return result === 'cancelled' ? { ok: false } : result
+  }
+
   async function runRemoteStage(stage: PipelineStageSpec, run: Run) {
     const detached = once(run.handle.signal, 'abort').then(() => 'detached' as const)
-    const running = stage.run(run.stopping.signal, (id) => linkCorrelation(run, id))
+    const running = startStage(stage, run)
     const result = await Promise.race([detached, running])
     if (result === 'detached') run.stopping.abort()
     return result

@@ -32,13 +32,13 @@ interface Dependencies {
   findToolchain: FindToolchain
   records: BuildRecords
   missingChanges: MissingChanges
-  buildRun(request: BuildRequest): Promise<BuildState>
+  buildRun(request: BuildRequest, waitSignal: AbortSignal): Promise<BuildState>
   cancelBuild(): void
   ledger: Pick<DeployLedger, 'recordDeploy' | 'resolveLedgerPath' | 'lastSuccessfulDeploy'>
 }
 
 export function startDeployService(
-  { router, settings, openContext, status, log, operations, shell }: HostContext,
+  { router, settings, openContext, status, log, operations, shell, useCompiledOutput }: HostContext,
   { activeProject, findToolchain, records, missingChanges, buildRun, cancelBuild, ledger }: Dependencies,
 ): void {
   const activeProfile = () => openContext.current().environment
@@ -57,6 +57,7 @@ export function startDeployService(
   const sync = createSyncService({
     log,
     operations,
+    useCompiledOutput,
     packageFolders: () => findToolchain().folders,
     profileKind: () => activeProfile().kind,
     foreignFolder,
@@ -70,13 +71,14 @@ export function startDeployService(
   const context: DeployContext = {
     log,
     operations,
+    useCompiledOutput,
     configId: activeConfigId,
     activeProject,
-    async build(module, signal) {
+    async build(module, signal, waitSignal) {
       const state = await cancelOnAbort(
         signal,
         cancelBuild,
-        buildRun({ modules: [module], buildsChangedParts: true }),
+        buildRun({ modules: [module], buildsChangedParts: true }, waitSignal),
       )
       return judgeBuild(state, (line) => status.logLine('compile', line))
     },
@@ -96,6 +98,7 @@ export function startDeployService(
   }
   const onebox = createDeployPipeline({
     ...context,
+    findToolchain,
     isElevated,
     sync,
     envUrl: oneboxEnvUrl,

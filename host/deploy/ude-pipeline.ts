@@ -68,8 +68,8 @@ export function createUdeDeployPipeline(
       preflight: async (signal) =>
         (await checkTools(modelUtil, signal)) ?? (await tools.checkSecret(profile, signal)),
       stages: [
-        { name: 'build', run: (signal) => deps.build(module, signal) },
-        { name: 'package', run: createPackage },
+        { name: 'build', run: (signal, _link, waitSignal) => deps.build(module, signal, waitSignal) },
+        { name: 'package', compiledOutput: toolchain.folders.compiled, run: createPackage },
         { name: 'convert', run: convert },
         { name: 'auth', run: signIn },
         {

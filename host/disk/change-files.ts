@@ -1,5 +1,4 @@
-import { AsyncLocalStorage } from 'node:async_hooks'
-import { createTaskQueue } from '@tarn-forge/common/task-queue'
+import { createReentrantLock } from './reentrant-lock'
 
 /**
  * Runs `work` while nothing else in this process changes the user's files: saves, renames, deletions and git run one
@@ -9,19 +8,4 @@ import { createTaskQueue } from '@tarn-forge/common/task-queue'
 export type ChangeFiles = <T>(work: () => T | Promise<T>) => Promise<T>
 
 /** A call from within `work` is part of the same change, so it runs at once. */
-export function createFileChangeLock(): ChangeFiles {
-  const enqueue = createTaskQueue()
-  const holder = new AsyncLocalStorage<{ isRunning: boolean }>()
-  return async (work) => {
-    if (holder.getStore()?.isRunning) return work()
-    return enqueue(async () => {
-      const change = { isRunning: true }
-      try {
-        return await holder.run(change, work)
-      } finally {
-        // Background work that `work` started has to queue from now on.
-        change.isRunning = false
-      }
-    })
-  }
-}
+export const createFileChangeLock = (): ChangeFiles => createReentrantLock().withLock

@@ -1,10 +1,10 @@
 import { extname, sep } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { BuildState } from '../build/channels'
+import { packagesBeingBuilt } from '../build/packages-being-built'
 import { isInside, relativeInside } from '../disk/inside'
 import { type DiskChange, watchTree } from '../disk/watch-tree'
 import type { HostContext } from '../host-context'
-import { packagesBeingBuilt } from '../package/build-probes'
 import type { ReportFileChanges } from './report-file-changes'
 
 interface Dependencies {

@@ -66,6 +66,13 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
     return true
   }
 
+  /** Returns false for a handle whose operation has ended. */
+  function update({ opId }: LroHandle, patch: Pick<LroPatch, 'label' | 'progress'>): boolean {
+    if (active?.opId !== opId) return false
+    registry?.noteUpdate(opId, patch)
+    return true
+  }
+
   return {
     get busy() {
       return active !== null
@@ -96,11 +103,11 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
         },
       }
     },
-    /** Returns false for a handle whose operation has ended. */
-    update({ opId }: LroHandle, patch: Pick<LroPatch, 'label' | 'progress'>): boolean {
-      if (active?.opId !== opId) return false
-      registry?.noteUpdate(opId, patch)
-      return true
+    update,
+    /** Returns a listener for `useCompiledOutput`: the task center shows the reason for a wait, and `print` receives it. */
+    onWait: (handle: LroHandle, print: (reason: string) => void) => (reason: string | null) => {
+      update(handle, { progress: reason })
+      if (reason) print(reason)
     },
     /** Asks the work to stop; returns false when none is running. */
     cancel,

@@ -26,15 +26,16 @@ export interface PackageOptions {
   /** When the build began that the package belongs to, as a `Date.now()` value. */
   builtSince?: number
   onProgress?(message: string): void
-  /** Whether a build of the model has been running at any time since packaging began. */
-  overlapsBuild?(model: string): boolean
   signal?: AbortSignal
 }
 
 /** A virus scanner may still hold the files that were just written. */
 const REMOVAL_OPTIONS = { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }
 
-/** Writes the models' compiled output into a clone of the platform's package template. A refusal is thrown. */
+/**
+ * Writes the models' compiled output into a clone of the platform's package template. Call it inside
+ * `useCompiledOutput`. A refusal is thrown.
+ */
 export async function createDeployablePackage(
   toolchain: PackageSource,
   request: PackageRequest,
@@ -42,7 +43,6 @@ export async function createDeployablePackage(
 ): Promise<PackageResult> {
   const { models, outputPath } = request
   if (models.length === 0) throw new Error('nothing to package: no models selected')
-  for (const model of models) assertNoBuild(model, options)
   const { folders, packageTemplatePath } = toolchain
   const template = resolveTemplate(request.templateZipPath, packageTemplatePath)
   options.onProgress?.(`cloning template structure from ${template}`)
@@ -99,31 +99,21 @@ async function removeStagingFolder(staging: string) {
   await rm(staging, REMOVAL_OPTIONS)
 }
 
-function assertNoBuild(model: string, { overlapsBuild }: PackageOptions) {
-  if (overlapsBuild?.(model))
-    throw new Error(`model ${model}: a build is running — wait for it or cancel it first`)
-}
-
 /** Returns the number of files copied. */
 async function stagePayload(folders: PackageFolders, model: string, target: string, options: PackageOptions) {
-  try {
-    // All reasons at once, so that one more build is enough.
-    const reasons: string[] = []
-    const { builtSince } = options
-    for (const part of ['code', 'labels', 'reports'] as const) {
-      const outdated = await options.records.findOutdated({ folders, module: model, part, builtSince })
-      if (outdated) reasons.push(outdated)
-    }
-    if (reasons.length > 0) throw new Error(reasons.join('\n'))
-    const binFolder = join(folders.compiled, model, 'bin')
-    const files = await copyPayload(binFolder, join(target, 'bin'), options.signal)
-    if (files === 0)
-      throw new Error(`model ${model}: nothing shippable in ${binFolder} after excluding transient artifacts`)
-    return files + (await stageLabelsAndReports(dirname(binFolder), target, options.signal))
-  } finally {
-    // A build that started meanwhile spoils the copy, and is also the real cause of any failure above.
-    assertNoBuild(model, options)
+  // All reasons at once, so that one more build is enough.
+  const reasons: string[] = []
+  const { builtSince } = options
+  for (const part of ['code', 'labels', 'reports'] as const) {
+    const outdated = await options.records.findOutdated({ folders, module: model, part, builtSince })
+    if (outdated) reasons.push(outdated)
   }
+  if (reasons.length > 0) throw new Error(reasons.join('\n'))
+  const binFolder = join(folders.compiled, model, 'bin')
+  const files = await copyPayload(binFolder, join(target, 'bin'), options.signal)
+  if (files === 0)
+    throw new Error(`model ${model}: nothing shippable in ${binFolder} after excluding transient artifacts`)
+  return files + (await stageLabelsAndReports(dirname(binFolder), target, options.signal))
 }
 
 /** Only packages whose labels or reports have been built have these folders. Returns the number of files copied. */

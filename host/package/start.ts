@@ -1,7 +1,8 @@
 import { tmpdir } from 'node:os'
 import { basename, isAbsolute, join } from 'node:path'
-import { includesName } from '@tarn-forge/common/model-rules'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { listNames } from '@tarn-forge/common/truncate'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { requireString } from '../bridge/arguments'
@@ -11,22 +12,19 @@ import { runSingleStep } from '../disk/file-operation'
 import { removeAbandonedRunFolders } from '../disk/run-folder'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
-import type { PackageRequest } from './channels'
+import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
+import type { PackageRequest, PackageResult, PackageValidation } from './channels'
 import { STAGING_PREFIX } from './package-layout'
 
 interface Dependencies {
   findToolchain: FindToolchain
   records: BuildRecords
-  build: {
-    missingChanges: Pick<MissingChanges, 'describeUnsaved'>
-    onStateChanged(listener: () => void): () => void
-    packagesBeingBuilt(outputFolder: string): string[]
-  }
+  missingChanges: Pick<MissingChanges, 'describeUnsaved'>
 }
 
 export function startPackageService(
-  { shell, router, selfTest }: HostContext,
-  { findToolchain, records, build }: Dependencies,
+  { shell, router, log, operations, useCompiledOutput, selfTest }: HostContext,
+  { findToolchain, records, missingChanges }: Dependencies,
 ): void {
   removeAbandonedRunFolders(STAGING_PREFIX).catch(reportUnexpected)
 
@@ -43,32 +41,57 @@ export function startPackageService(
     )
   })
 
+  const operation = createLongRunningOperation({
+    channel: 'compile',
+    kind: 'package',
+    log,
+    registry: operations,
+  })
+
   router.handle('package:create', async (from, payload) => {
     const request = parsePackageRequest(payload)
-    const toolchain = findToolchain()
-    // Collected over the whole run, because a short build can start and end while a payload is being copied.
-    const { compiled } = toolchain.folders
-    const built = build.packagesBeingBuilt(compiled)
-    const unsubscribe = build.onStateChanged(() => built.push(...build.packagesBeingBuilt(compiled)))
-    const unsaved = await build.missingChanges.describeUnsaved(request.models)
+    const names = listNames(request.models)
+    const begun = operation.begin(names, { label: `Package ${names}` })
+    if (!begun.ok) throw new Error('a package is already being created — wait for it or cancel it first')
+    const { handle } = begun
     try {
-      const { createDeployablePackage } = await import('./package-builder')
-      const { validateDeployablePackage } = await import('./package-validator')
-      const path = request.outputPath
-      const creation = runSingleStep(`Writing ${basename(path)}`, { kind: 'replace', path }, () =>
-        createDeployablePackage(toolchain, request, {
-          onProgress: (message) => router.push(from, 'package:progress', message),
-          records,
-          overlapsBuild: (model) => includesName(built, model),
-        }),
-      )
-      const result = await shell.finishBeforeQuit(`writing ${basename(path)}`, creation)
-      const warnings = unsaved ? [...result.warnings, `the package is ${unsaved}`] : result.warnings
-      return { ...result, warnings, validation: await validateDeployablePackage(result.zipPath) }
-    } finally {
-      unsubscribe()
+      const result = await create(request, handle, (text) => router.push(from, 'package:progress', text))
+      operation.finish(handle, 'succeeded', result.zipPath)
+      return result
+    } catch (error) {
+      const reason = handle.cancelled ? 'cancelled' : messageOf(error)
+      operation.finish(handle, handle.cancelled ? 'cancelled' : 'failed', reason)
+      throw new Error(reason, { cause: error })
     }
   })
+
+  async function create(
+    request: PackageRequest,
+    handle: LroHandle,
+    onProgress: (message: string) => void,
+  ): Promise<PackageResult & { validation: PackageValidation }> {
+    const { signal } = handle
+    const toolchain = findToolchain()
+    const use = {
+      folder: toolchain.folders.compiled,
+      name: `the package of ${listNames(request.models)}`,
+      signal,
+      onWait: operation.onWait(handle, onProgress),
+    }
+    const result = await useCompiledOutput(use, async () => {
+      const unsaved = await missingChanges.describeUnsaved(request.models)
+      const { createDeployablePackage } = await import('./package-builder')
+      const path = request.outputPath
+      const creation = runSingleStep(`Writing ${basename(path)}`, { kind: 'replace', path }, () =>
+        createDeployablePackage(toolchain, request, { onProgress, records, signal }),
+      )
+      const created = await shell.finishBeforeQuit(`writing ${basename(path)}`, creation)
+      return unsaved ? { ...created, warnings: [...created.warnings, `the package is ${unsaved}`] } : created
+    })
+    if (result === 'cancelled') throw new Error(result)
+    const { validateDeployablePackage } = await import('./package-validator')
+    return { ...result, validation: await validateDeployablePackage(result.zipPath) }
+  }
 }
 
 function parsePackageRequest(payload: unknown): PackageRequest {

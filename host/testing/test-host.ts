@@ -1,6 +1,7 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { createRootSwitch } from '../aot/root-switch'
+import { createCompiledOutputLock } from '../build/use-compiled-output'
 import { createFileChangeLock } from '../disk/change-files'
 import { createOpenContext } from '../environment/open-context'
 import { createLogFile } from '../log/log-file'
@@ -50,6 +51,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     operations: createLroRegistry(),
     rootSwitch: createRootSwitch(),
     changeFiles: createFileChangeLock(),
+    useCompiledOutput: createCompiledOutputLock(),
     log,
     runTextTask: runInThisThread,
     selfTest: false,

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { detectToolchain } from '@tarn-forge/compile-bridge'
 import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -45,7 +46,7 @@ test.skipIf(process.platform === 'win32')(
       host.openContext.replace({ metadata })
     }
     startXppTestsService(host, {
-      findToolchain: () => ({}) as never,
+      findToolchain: () => detectToolchain({ root: host.openContext.current().metadata.root }),
       missingChanges: { describe: async () => null },
       getAotRoot: () => host.openContext.current().metadata.root,
       getActiveModelAnchor: async () => ({ activeModel: null, source: null }),

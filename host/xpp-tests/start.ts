@@ -16,7 +16,17 @@ interface Dependencies extends UntestedChangesDeps, Pick<ActiveModelService, 'ge
 
 /** Starts the discovery of X++ tests and the service that runs them. */
 export function startXppTestsService(
-  { shell, router, openContext, rootSwitch, status, log, operations, runTextTask }: HostContext,
+  {
+    shell,
+    router,
+    openContext,
+    rootSwitch,
+    status,
+    log,
+    operations,
+    runTextTask,
+    useCompiledOutput,
+  }: HostContext,
   deps: Dependencies,
 ): void {
   const { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor } = deps
@@ -56,8 +66,10 @@ export function startXppTestsService(
     log,
     operations,
     runTextTask,
+    useCompiledOutput,
     findUntestedChanges: (classes) => findUntestedChanges(classes, deps),
     root: () => findToolchain().packagesPath || getAotRoot(),
+    compiledFolder: () => findToolchain().folders.compiled,
     profileKind: () => openContext.current().environment.kind,
     logLine: (line) => status.logLine('aos', line),
     onState(state) {

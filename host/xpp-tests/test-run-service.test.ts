@@ -14,13 +14,15 @@ function setUp(
   deps: Partial<Parameters<typeof createTestRunService>[0]> = {},
 ) {
   const root = tempFolder({ 'P/M/AxClass/A.xml': 'void testA() {} void testB() {}', ...files })
-  const { log, operations, runTextTask } = testHost()
+  const { log, operations, runTextTask, useCompiledOutput } = testHost()
   const seen = { output: '', logLines: [] as string[], states: [] as object[] }
   const service = createTestRunService({
     log,
     operations,
     runTextTask,
+    useCompiledOutput,
     root: () => root,
+    compiledFolder: () => root,
     profileKind: () => 'local-onebox',
     findUntestedChanges: async () => 'without the unbuilt changes in P',
     logLine: (line) => seen.logLines.push(line),

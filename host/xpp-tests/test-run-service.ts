@@ -18,8 +18,11 @@ import { createRunState } from './run-state'
 import { runSysTestConsole, type TestRunnerResult } from './run-sys-test-console'
 import { detectTestChannel, type SysTestConsole } from './test-channel'
 
-interface TestRunServiceDeps extends Pick<HostContext, 'log' | 'operations' | 'runTextTask'> {
+interface TestRunServiceDeps
+  extends Pick<HostContext, 'log' | 'operations' | 'runTextTask' | 'useCompiledOutput'> {
   root(): string
+  /** The folder of the compiled packages. */
+  compiledFolder(): string
   profileKind(): 'local-onebox' | 'ude'
   logLine(line: string): void
   onState(state: TestRunState): void
@@ -102,6 +105,17 @@ export function createTestRunService(deps: TestRunServiceDeps) {
 
     const { kind, exePath, version } = channel
     state.update({ channel: { kind, exePath, version } })
+    const use = {
+      folder: deps.compiledFolder(),
+      name: `the test run of ${run.label}`,
+      signal: run.handle.signal,
+      onWait: operation.onWait(run.handle, printLine),
+    }
+    const ending = await deps.useCompiledOutput(use, () => runTests(run, channel))
+    return ending === 'cancelled' ? endCancelledBeforeStart(run) : ending
+  }
+
+  async function runTests(run: Run, channel: SysTestConsole) {
     announce(run, channel)
     // The runner takes minutes, during which the user goes on editing.
     const untested = deps.findUntestedChanges(run.request.classes).catch((error: unknown) => {
@@ -116,7 +130,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     for (const classes of lists) {
       const resultsXmlPath = resultFileOf(run)
       const latest = await runSysTestConsole({
-        exePath,
+        exePath: channel.exePath,
         classes,
         resultsXmlPath,
         timeoutMs,

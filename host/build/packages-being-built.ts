@@ -1,4 +1,4 @@
-import type { BuildState } from '../build/channels'
+import type { BuildState } from './channels'
 
 /** Returns the packages that a running build is working on or has yet to build. */
 export function packagesBeingBuilt({ building, module, run }: BuildState): string[] {
