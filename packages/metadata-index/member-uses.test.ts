@@ -51,7 +51,7 @@ const FILES = {
   ...element(
     'AxForm',
     'Trips',
-    `${code('Lines.visible(false);', 'Ok.enabled(true);', 'trip.Lines.x();')}<Design><Controls>
+    `${code('show(Lines);', 'Ok.enabled(true);', 'trip.Lines.x();', 'int lines; lines++;')}<Design><Controls>
     <AxFormControl><Name>Lines</Name>\n<AllowEdit>No</AllowEdit>\n<AutoDeclaration>Yes</AutoDeclaration></AxFormControl>
     <AxFormControl><Name>Ok</Name><Text>Ok</Text></AxFormControl></Controls></Design>`,
   ),

@@ -94,10 +94,10 @@ function findDataSourceUses(index: IndexHandle, form: string, dataSource: string
   const files = [...filesNamed(index, [form]), ...filesWithCode(index, [[dataSource, ...variables], [form]])]
   // In the form's own code, the record has the name of its data source, unless a variable hides it.
   const record = new RegExp(`(?<![\\w.])${dataSource}\\s*\\.`, 'i')
-  const variable = new RegExp(`\\w\\s+${dataSource}\\s*[;,=)]`, 'i')
+  const hidden = declarationOf(dataSource)
   return collectUses(index, files, (_path, _text, element) => {
     const isForm = element.type === 'AxForm' && isSame(element.name, form)
-    const usesRecord = (code: string) => isForm && record.test(code) && !variable.test(code)
+    const usesRecord = (code: string) => isForm && record.test(code) && !hidden.test(code)
     const methods = methodsWith(element, (code) => use.test(code) || usesRecord(code))
     return methods.length > 0 ? methods : null
   })
@@ -106,7 +106,8 @@ function findDataSourceUses(index: IndexHandle, form: string, dataSource: string
 /** Returns the elements whose code names the form's control, or reads the variable that the platform makes for it. */
 function findControlUses(index: IndexHandle, form: string, control: string): MemberUse[] {
   const use = new RegExp(`\\b${form}\\s*,\\s*${control}\\b`, 'i')
-  const variable = new RegExp(`(?<![\\w.:])${control}\\s*\\.`, 'i')
+  const variable = new RegExp(`(?<![\\w.:])${control}\\b(?!\\s*[\\w(:])`, 'i')
+  const hidden = declarationOf(control)
   const isDeclared = new RegExp(
     `<Name>${control}</Name>(?:\\s*<(\\w+)>[^<]*</\\1>)*?\\s*<AutoDeclaration>Yes<`,
     'i',
@@ -114,9 +115,15 @@ function findControlUses(index: IndexHandle, form: string, control: string): Mem
   const files = [...filesNamed(index, [form]), ...filesWithCode(index, [[control], [form]])]
   return collectUses(index, files, (_path, text, element) => {
     const hasVariable = element.type === 'AxForm' && isSame(element.name, form) && isDeclared.test(text)
-    const methods = methodsWith(element, (code) => use.test(code) || (hasVariable && variable.test(code)))
+    const usesVariable = (code: string) => hasVariable && variable.test(code) && !hidden.test(code)
+    const methods = methodsWith(element, (code) => use.test(code) || usesVariable(code))
     return methods.length > 0 ? methods : null
   })
+}
+
+/** Matches code that declares a variable of this name. */
+function declarationOf(name: string): RegExp {
+  return new RegExp(`\\w\\s+${name}\\s*[;,=)]`, 'i')
 }
 
 /** Returns the elements whose code has the value, such as "Status::Open". */
