@@ -42,6 +42,19 @@ export function redactUrls(output: string): string {
   return output.replace(/:\/\/[^/\s]*@/g, '://')
 }
 
+/** What git writes only with `--progress`, in the form that remains of each line. */
+const PROGRESS_LINE =
+  /^(remote: )?([A-Z][\w ]+: +\d+(% \(\d+\/\d+\)|, done\.).*|Total \d+ \(delta .*|Delta compression using .*)$/
+
+/** Leaves only the messages of git's output. */
+export function withoutProgress(output: string): string {
+  return output
+    .split('\n')
+    .map((line) => line.replace(/^.*\r(?=.)/s, ''))
+    .filter((line) => !PROGRESS_LINE.test(line.trimEnd()))
+    .join('\n')
+}
+
 /** Redacts a stream. The last word of a chunk is held back, since it may be the first half of a URL. */
 export function createRedactingStream(emit: (text: string) => void) {
   let held = ''

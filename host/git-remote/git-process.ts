@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { devNull } from 'node:os'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { findProgram, runProcess } from '@tarn-forge/process-runner'
-import { createRedactingStream, redactUrls } from './git-output'
+import { createRedactingStream, redactUrls, withoutProgress } from './git-output'
 
 export interface GitRunResult {
   /** -1 when git did not start or was killed. */
@@ -47,29 +48,40 @@ export function resolveGitExe(): string | null {
 }
 
 /** Runs a command that only reads the repository. Nothing that the repository's settings name is started. */
-export function runGitQuery(gitExe: string, args: string[], timeoutMs: number): Promise<GitRunResult> {
-  return runGit(gitExe, [...QUERY_OPTIONS, ...args], timeoutMs, undefined, QUERY_ENV)
+export function runGitQuery(gitExe: string, args: string[], silenceMs: number): Promise<GitRunResult> {
+  return runGit(gitExe, [...QUERY_OPTIONS, ...args], silenceMs, undefined, QUERY_ENV)
 }
 
-/** Runs git and never rejects. URLs in its output, streamed or returned, carry no credentials. */
+/**
+ * Runs git and never rejects. It is killed once it has written nothing for `silenceMs`, however long it takes
+ * altogether. URLs in its output, streamed or returned, carry no credentials. Progress is only streamed.
+ */
 export async function runGit(
   gitExe: string,
   args: string[],
-  timeoutMs: number,
+  silenceMs: number,
   onOutput: (text: string) => void = () => {},
   env: NodeJS.ProcessEnv = {},
 ): Promise<GitRunResult> {
   const streams = { stdout: createRedactingStream(onOutput), stderr: createRedactingStream(onOutput) }
+  const silence = new AbortController()
+  const watchdog = createDebounce(() => silence.abort(), silenceMs)
+  watchdog.schedule()
   const { outcome, exitCode, reason, stdout, stderr } = await runProcess(gitExe, args, {
     env: { ...GIT_ENV, ...env },
-    timeoutMs,
-    onOutput: (text, stream) => streams[stream].write(text),
+    signal: silence.signal,
+    onOutput(text, stream) {
+      watchdog.schedule()
+      streams[stream].write(text)
+    },
   })
+  watchdog.cancel()
   streams.stdout.end()
   streams.stderr.end()
+  const messages = withoutProgress(redactUrls(stderr))
   let note = ''
-  if (outcome === 'timed-out')
-    note = `\n[git-remote] timed out after ${Math.round(timeoutMs / 1000)}s — killed`
-  else if (outcome !== 'exited') note = `${stderr && '\n'}${reason}`
-  return { code: exitCode, stdout: redactUrls(stdout), stderr: redactUrls(stderr) + note }
+  if (outcome === 'cancelled')
+    note = `\n[git-remote] timed out after ${Math.round(silenceMs / 1000)}s — killed`
+  else if (outcome !== 'exited') note = `${messages && '\n'}${reason}`
+  return { code: exitCode, stdout: redactUrls(stdout), stderr: messages + note }
 }
