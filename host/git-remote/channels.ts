@@ -61,14 +61,17 @@ export interface RemotePrefs {
 }
 
 export type RemoteDoneType = 'fetched' | 'pulled' | 'pushed' | 'published' | 'synced'
+/** `root` is that of the repository's `RemoteState`. */
 export type GitRemoteEvent =
-  | { type: 'progress'; op: RemoteOp; text: string }
-  | { type: RemoteDoneType; ok: boolean }
+  | { type: 'progress'; root: string; op: RemoteOp; text: string }
+  | { type: RemoteDoneType; root: string; ok: boolean }
   | { type: 'auto-fetched'; ok: boolean; at: string }
 
 export interface RemoteRequest {
   /** The `root` of the state that the user saw. The request is refused if source control shows another one by now. */
   shown?: string
+  /** The branch that the user saw. A pull, push or publish is refused if another one is checked out by now. */
+  branch?: string | null
 }
 
 /** These work on the repository that source control shows. */

@@ -65,14 +65,16 @@ test('two clones exchange commits, and a divergence changes nothing', async () =
 
 test('the progress of an operation is its own output, without that of its queries', async () => {
   const { repo } = repoWithRemote()
-  const lines = (text: string) => text.split('\n').sort()
   let progress = ''
   const onProgress = (_op: RemoteOp, text: string) => {
     progress += text
   }
   const { stdout, stderr } = await createRemoteOps(resolveGitExe(), { onProgress }).publish(repo.root)
-  expect(stderr).toContain('new branch')
-  expect(lines(progress)).toEqual(lines(stdout + stderr))
+  expect(stderr).toMatch(/^To .*\n \* \[new branch\] .*\n$/)
+  expect(progress).toContain(stderr)
+  expect(progress).toContain('Writing objects: 100%')
+  expect(progress).toContain(stdout)
+  expect(progress).not.toContain('refs/')
 })
 
 test('quitting waits for the files of a pull, but not for its server', async () => {
@@ -152,6 +154,55 @@ test('credentials are removed from addresses and from output split across chunks
   stream.write("ret@host'")
   stream.end()
   expect(pieces.join('')).toBe("Password for 'https://host'")
+})
+
+test('a branch that is checked out during a download is neither merged nor pushed', async () => {
+  const { repo, remote } = repoWithRemote()
+  await ops.publish(repo.root)
+  repo.git('checkout', '-qb', 'release')
+  await ops.publish(repo.root)
+  repo.commit({ c: 'c' }, 'unfinished')
+  pushFromElsewhere(remote.root)
+  const heads = () => [repo.git('rev-parse', 'main', 'release'), remote.git('rev-parse', 'main', 'release')]
+  const before = heads()
+  const switching = createRemoteOps(resolveGitExe(), {
+    onProgress: (_op, text) => text.includes('-> origin/main') && repo.git('checkout', '-q', 'release'),
+  })
+  const stderr = 'nothing was merged: "release" is checked out now, not "main"'
+  for (const sync of [switching.sync, createRemoteOps(resolveGitExe(), { expectedBranch: 'main' }).sync]) {
+    if (sync === switching.sync) repo.git('checkout', '-q', 'main')
+    expect(await sync(repo.root)).toMatchObject({ kind: 'error', stderr, push: null })
+    expect(heads()).toEqual(before)
+  }
+})
+
+test('operations on one repository wait for each other, also from its linked work trees', async () => {
+  const { repo, remote } = repoWithRemote()
+  await ops.publish(repo.root)
+  const linked = join(tempFolder(), 'linked')
+  repo.git('worktree', 'add', '-q', linked)
+  const upload = join(tempFolder(), 'upload')
+  writeFileSync(
+    upload,
+    `#!/bin/sh\nmkdir '${upload}.busy' || exit 1\nsleep 0.2\ngit-upload-pack "$@"\nrmdir '${upload}.busy'`,
+    { mode: 0o755 },
+  )
+  repo.git('config', 'remote.origin.uploadpack', upload)
+  pushFromElsewhere(remote.root)
+  const results = await Promise.all([ops.pull(repo.root), ops.fetch(linked), ops.fetch(repo.root)])
+  expect(results.map(({ stderr, ok }) => ok || stderr)).toEqual([true, true, true])
+})
+
+test('a slow download goes on as long as data arrives', async () => {
+  const script = join(tempFolder(), 'git')
+  writeFileSync(
+    script,
+    '#!/bin/sh\nfor n in 1 2 3 4 5 6; do sleep 0.2; printf "Receiving objects: $n\\r" >&2; done',
+    {
+      mode: 0o755,
+    },
+  )
+  expect(await runGit(script, ['fetch'], 600)).toMatchObject({ code: 0 })
 })
 
 test('a git that hangs is killed with its children', async () => {
@@ -265,5 +316,5 @@ test('publish accepts a folder only inside the workspace', async () => {
   })
   await host.request('gitremote:publish', { root: repo.root })
   expect(repo.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/main\n')
-  expect(host.pushes.at(-1)).toEqual(['gitremote:event', { type: 'published', ok: true }])
+  expect(host.pushes.at(-1)).toEqual(['gitremote:event', { type: 'published', root: repo.root, ok: true }])
 })

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { createKeyedTaskQueue } from '@tarn-forge/common/task-queue'
 import { untrustedRepositoryText } from '../git/error-text'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
 import { classify, LOG_FORMAT, nonEmptyLines, parseLog, withoutUserInfo } from './git-output'
@@ -12,42 +13,76 @@ export type RemoteOps = ReturnType<typeof createRemoteOps>
 
 interface Dependencies {
   /** Receives the operation's output as it arrives, but not that of the queries before and after it. */
-  onProgress?(op: RemoteOp, text: string): void
+  onProgress?(op: RemoteOp, text: string, root: string): void
   /** Learns which remotes an operation has reached. */
   usedRemotes?: UsedRemotes
   /** The top folder of the only repository that may be changed. */
   expectedRoot?: string
+  /** The only branch that may be pulled, pushed or published. Defaults to the one at the start of the operation. */
+  expectedBranch?: string | null
   /**
    * Runs the part of a pull that changes files, which must not be interrupted. Saves have to wait only until `work` calls
    * `onFilesChanged`: the repository's hooks run after that, and may take minutes.
    */
-  changeFiles?(work: (onFilesChanged?: () => void) => Promise<GitRunResult>): Promise<GitRunResult>
+  changeFiles?(work: (onFilesChanged?: () => void) => Promise<Outcome>): Promise<Outcome>
 }
 
-type RunGit = (args: string[], timeoutMs?: number) => Promise<GitRunResult>
+type RunGit = (args: string[], silenceMs?: number) => Promise<GitRunResult>
+type Outcome = GitRunResult | RemoteOpResult
 
+interface Target {
+  root: string
+  /** Null on a detached HEAD. */
+  branch: string | null
+  git: RunGit
+}
+
+// Git is killed after these times without any output.
 const STATE_TIMEOUT_MS = 15_000
 const NETWORK_TIMEOUT_MS = 5 * 60_000
+/** The user's own operations wait for an automatic fetch. */
+const UNATTENDED_TIMEOUT_MS = 30_000
 /** Only for a hook or filter that hangs: killing git here leaves the files half changed. */
 const CHANGE_TIMEOUT_MS = 60 * 60_000
 const HEAD_POLL_MS = 500
 const LOG_CAP = 50
-const PULL_COMMAND = ['pull', '--ff-only']
-const fetchCommand = (remoteName: string) => ['fetch', '--prune', '--', remoteName]
+/** With few objects, git would unpack them while they arrive, which shows no progress however large they are. */
+const SHOW_ALL_PROGRESS = ['-c', 'fetch.unpackLimit=1']
+const FETCH = [...SHOW_ALL_PROGRESS, 'fetch', '--progress']
+const PULL = [...SHOW_ALL_PROGRESS, 'pull', '--progress', '--ff-only']
+const fetchCommand = (remoteName: string) => [...FETCH, '--prune', '--', remoteName]
 const UNAVAILABLE_REASON =
   'git.exe not found — install Git for Windows (or put git.exe on PATH) to enable fetch/pull/push. Local source control is unaffected.'
+
+/** By git directory, which linked work trees share: operations at the same time would fail to lock its references. */
+const enqueue = createKeyedTaskQueue<string>()
+const busyDirectories = new Set<string>()
 
 /** Remote operations through the system's git. None of them rejects: every failure is a result. */
 export function createRemoteOps(
   gitExe: string | null,
-  { onProgress, usedRemotes, expectedRoot, changeFiles = (work) => work() }: Dependencies = {},
+  {
+    onProgress,
+    usedRemotes,
+    expectedRoot,
+    expectedBranch,
+    changeFiles = (work) => work(),
+  }: Dependencies = {},
 ) {
-  const pull = (folder: string) => run('pull', folder, pullInSteps)
-  const push = (folder: string) => run('push', folder, async (_root, git) => git(['push']))
-  const fetch = (folder: string) =>
-    run('fetch', folder, async (root, git) => {
+  const pull = (folder: string, branch = expectedBranch) => run('pull', folder, pullInSteps, branch)
+  const push = (folder: string, branch = expectedBranch) =>
+    run('push', folder, ({ git }) => git(['push', '--progress']), branch)
+  const fetch = (folder: string, silenceMs?: number) =>
+    run('fetch', folder, async ({ root, git }) => {
       const { remoteName } = await stateOfRoot(root)
-      return git(remoteName ? fetchCommand(remoteName) : ['fetch', '--all', '--prune'])
+      const names = remoteName ? [remoteName] : await remotesToFetch(root)
+      const results: GitRunResult[] = []
+      for (const name of names) results.push(await git(fetchCommand(name), silenceMs))
+      return {
+        code: results.find(({ code }) => code !== 0)?.code ?? 0,
+        stdout: results.map(({ stdout }) => stdout).join(''),
+        stderr: results.map(({ stderr }) => stderr).join(''),
+      }
     })
 
   return {
@@ -66,12 +101,13 @@ export function createRemoteOps(
       if (!root) return fetch(folder)
       const addresses = await remoteAddresses(root, await stateOfRoot(root), 'fetch')
       const areUsed = addresses.length > 0 && addresses.every((address) => usedRemotes?.has(root, address))
-      return areUsed ? fetch(root) : null
+      return areUsed ? fetch(root, UNATTENDED_TIMEOUT_MS) : null
     },
 
     async sync(folder: string): Promise<RemoteSyncResult> {
-      const pulled = await pull(folder)
-      const pushed = pulled.ok ? await push(folder) : null
+      const { branch } = expectedBranch === undefined ? await remoteState(folder) : { branch: expectedBranch }
+      const pulled = await pull(folder, branch)
+      const pushed = pulled.ok ? await push(folder, branch) : null
       const { ok, op, kind, stderr, state } = pushed ?? pulled
       return {
         ok,
@@ -91,7 +127,8 @@ export function createRemoteOps(
   async function run(
     op: RemoteOp,
     folder: string,
-    work: (root: string, git: RunGit) => Promise<GitRunResult | RemoteOpResult>,
+    work: (target: Target) => Promise<Outcome>,
+    givenBranch?: string | null,
   ): Promise<RemoteOpResult> {
     if (!gitExe) return refusal(op, 'unavailable', UNAVAILABLE_REASON, unavailableState(folder))
     const { root, reason } = await findRoot(folder)
@@ -103,28 +140,51 @@ export function createRemoteOps(
       const text = `nothing was changed: source control now shows ${root}`
       return refusal(op, 'error', text, await stateOfRoot(root))
     }
-    const result = await work(root, (args, timeoutMs = NETWORK_TIMEOUT_MS) =>
-      runGit(gitExe, ['-C', root, ...args], timeoutMs, (text) => onProgress?.(op, text)),
-    )
-    if ('op' in result) return result
-    const ok = result.code === 0
-    const state = await stateOfRoot(root)
-    if (ok && usedRemotes)
-      await usedRemotes.add(root, await remoteAddresses(root, state, op)).catch(reportUnexpected)
-    return { ok, op, kind: ok ? null : classify(op, result.stderr), ...result, state }
+    const branch = givenBranch === undefined ? await currentBranch(root) : givenBranch
+    const git: RunGit = (args, silenceMs = NETWORK_TIMEOUT_MS) =>
+      runGit(gitExe, ['-C', root, ...args], silenceMs, (text) => onProgress?.(op, text, root))
+    const directory = resolve(root, (await query(root, ['rev-parse', '--git-common-dir'])) ?? '.git')
+    if (busyDirectories.has(directory)) onProgress?.(op, `${op}: waiting for another operation…`, root)
+
+    return enqueue(directory, async () => {
+      busyDirectories.add(directory)
+      try {
+        const refused = op === 'fetch' ? null : await refuseOtherBranch(op, root, branch)
+        const result = refused ?? (await work({ root, branch, git }))
+        if ('op' in result) return result
+        const ok = result.code === 0
+        const state = await stateOfRoot(root)
+        if (ok && usedRemotes && state.branch === branch)
+          await usedRemotes.add(root, await remoteAddresses(root, state, op)).catch(reportUnexpected)
+        return { ok, op, kind: ok ? null : classify(op, result.stderr), ...result, state }
+      } finally {
+        busyDirectories.delete(directory)
+      }
+    })
+  }
+
+  /** Git works on the branch that is checked out, so ask this just before each command that merges or pushes. */
+  async function refuseOtherBranch(op: RemoteOp, root: string, branch: string | null) {
+    const current = await currentBranch(root)
+    if (current === branch) return null
+    const nameOf = (name: string | null) => (name === null ? 'no branch' : `"${name}"`)
+    const text = `nothing was ${op === 'pull' ? 'merged' : 'pushed'}: ${nameOf(current)} is checked out now, not ${nameOf(branch)}`
+    return refusal(op, 'error', text, await stateOfRoot(root))
   }
 
   /** Downloads first, so that saves and quitting wait only for the files, not for a server that doesn't respond. */
-  async function pullInSteps(root: string, git: RunGit): Promise<GitRunResult> {
-    const { branch, remoteName } = await stateOfRoot(root)
+  async function pullInSteps({ root, branch, git }: Target): Promise<Outcome> {
+    const { remoteName } = await stateOfRoot(root)
     const merged = branch && (await query(root, ['config', '--get', `branch.${branch}.merge`]))
-    const fetched = merged && (await git(remoteName ? fetchCommand(remoteName) : ['fetch']))
+    const fetched = merged && (await git(remoteName ? fetchCommand(remoteName) : FETCH))
     if (fetched && fetched.code !== 0) return fetched
-    const target = fetched && (await fetchedBranch(root))
+    const target = fetched && (await fetchedBranch(root, branch))
     // Git's own pull reports why there is nothing to merge: for example, the server has deleted the branch.
-    if (!target) return git(PULL_COMMAND)
-    return changeFiles((onFilesChanged) => {
-      const merging = git(['merge', '--ff-only', target], CHANGE_TIMEOUT_MS)
+    if (!target) return (await refuseOtherBranch('pull', root, branch)) ?? git(PULL)
+    return changeFiles(async (onFilesChanged) => {
+      const refused = await refuseOtherBranch('pull', root, branch)
+      if (refused) return refused
+      const merging = git(['merge', '--progress', '--ff-only', target], CHANGE_TIMEOUT_MS)
       if (onFilesChanged) whenMerged(root, target, merging).then(onFilesChanged).catch(reportUnexpected)
       return merging
     })
@@ -137,9 +197,10 @@ export function createRemoteOps(
       if ((await query(root, ['rev-parse', 'HEAD'])) === commit) return
   }
 
-  /** Returns the name of what the last fetch has got for the current branch, or null. */
-  async function fetchedBranch(root: string): Promise<string | null> {
-    if (await query(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])) return '@{upstream}'
+  /** Returns the name of what the last fetch has got for the branch, or null. */
+  async function fetchedBranch(root: string, branch: string): Promise<string | null> {
+    const upstream = await query(root, ['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])
+    if (upstream && (await query(root, ['rev-parse', '--verify', '--quiet', upstream]))) return upstream
     // A remote that is only an address has no tracking branches.
     const path = await query(root, ['rev-parse', '--git-path', 'FETCH_HEAD'])
     const text = path && (await readFile(resolve(root, path), 'utf8').catch(() => null))
@@ -161,15 +222,20 @@ export function createRemoteOps(
     return nonEmptyLines((await query(root, ['remote'])) ?? '')
   }
 
-  async function publishBranch(root: string, git: RunGit) {
+  /** Returns the remotes of `fetch --all`, which itself can't show progress. */
+  async function remotesToFetch(root: string) {
+    const pattern = '^remote\\..*\\.skip(fetchall|defaultupdate)$'
+    const settings = (await query(root, ['config', '--type=bool', '--get-regexp', pattern])) ?? ''
+    const skipped = nonEmptyLines(settings).map((line) => /^remote\.(.*)\.\w+ true$/.exec(line)?.[1])
+    return (await remoteNames(root)).filter((name) => !skipped.includes(name))
+  }
+
+  async function publishBranch({ root, branch, git }: Target) {
     const state = await stateOfRoot(root)
-    if (!state.branch)
-      return refusal(
-        'publish',
-        'error',
-        'no current branch (detached HEAD or unborn) — nothing to publish',
-        state,
-      )
+    if (!branch) {
+      const reason = 'no current branch (detached HEAD or unborn) — nothing to publish'
+      return refusal('publish', 'error', reason, state)
+    }
     const remotes = await remoteNames(root)
     const remote = remotes.includes('origin') ? 'origin' : remotes[0]
     if (!remote) {
@@ -177,7 +243,7 @@ export function createRemoteOps(
       return refusal('publish', 'no-remote', reason, state)
     }
     // The full name keeps a branch such as "+main" from being read as a forced push.
-    return git(['push', '-u', '--', remote, `refs/heads/${state.branch}`])
+    return git(['push', '--progress', '-u', '--', remote, `refs/heads/${branch}`])
   }
 
   async function remoteState(folder: string): Promise<RemoteState> {

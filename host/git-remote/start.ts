@@ -4,7 +4,7 @@ import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/t
 import { isRealPathInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import { startAutoFetch } from './auto-fetch'
-import type { GitRemoteEvent, RemoteDoneType } from './channels'
+import type { GitRemoteEvent, RemoteDoneType, RemoteOpResult, RemoteSyncResult } from './channels'
 import { resolveGitExe } from './git-process'
 import { createRemoteOps, emptyState, type RemoteOps, refusal } from './remote-ops'
 import { createUsedRemotes } from './used-remotes'
@@ -77,19 +77,21 @@ export function startGitRemoteService(
     return shell.finishBeforeQuit('pulling', pulled)
   }
 
-  async function withEvents<T extends { ok: boolean }>(
+  async function withEvents<T extends RemoteOpResult | RemoteSyncResult>(
     type: RemoteDoneType,
     request: unknown,
     work: (ops: RemoteOps) => Promise<T>,
   ) {
+    const { shown, branch } = fieldsOf(request)
     const ops = createRemoteOps(locateGit(), {
-      onProgress: (op, text) => emit({ type: 'progress', op, text }),
+      onProgress: (op, text, root) => emit({ type: 'progress', root, op, text }),
       usedRemotes,
-      expectedRoot: optionalString(fieldsOf(request).shown),
+      expectedRoot: optionalString(shown),
+      expectedBranch: branch === null ? null : optionalString(branch),
       changeFiles,
     })
     const result = await work(ops)
-    emit({ type, ok: result.ok })
+    emit({ type, root: result.state.root, ok: result.ok })
     return result
   }
 

@@ -78,8 +78,11 @@ export function createGitStrip(showSourceControl: () => void) {
 
   async function publishProjectBranch(root: string) {
     const result = await guardedBridgeCall(bridge.gitRemote.publish({ root }), 'could not publish the branch')
-    if (result?.ok) announce('branch published')
-    else if (result) announceRemoteFailure('publish failed', result.stderr)
+    // Another project may be shown by now.
+    const prefix = root === folder ? '' : `${root}: `
+    if (result?.ok && prefix) showToast(`${prefix}branch published`)
+    else if (result?.ok) announce('branch published')
+    else if (result) announceRemoteFailure(`${prefix}publish failed`, result.stderr)
   }
 
   function announce(successText: string) {

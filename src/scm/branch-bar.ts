@@ -9,10 +9,12 @@ import { openOnChoosingKey, selectInput, setOptions, textInput } from '../widget
 import { refreshIcon } from '../widgets/icon'
 import { rowLabel } from '../widgets/row-label'
 import { askBranchToDelete, commitList } from './delete-branch-dialog'
+import type { ShownRoot } from './shown-root'
 
 interface Handlers {
-  /** Shows the outcome of a request and refreshes the panel. */
-  report(request: Promise<GitOpResult>, success: () => string): Promise<void>
+  shown: ShownRoot
+  /** Shows the outcome of a request for the repository, and refreshes the panel. */
+  report(root: string, request: Promise<GitOpResult>, success: () => string): Promise<void>
   showError(text: string): void
   refresh(): void
 }
@@ -20,7 +22,7 @@ interface Handlers {
 const NEW_BRANCH_OPTION = '__create__'
 
 /** The current branch, with the controls to switch, create and delete branches. */
-export function createBranchBar({ report, showError, refresh }: Handlers) {
+export function createBranchBar({ shown, report, showError, refresh }: Handlers) {
   let root = ''
   let current: string | null = null
   /** Whether a switch would leave a detached HEAD, whose commits may be on no branch. */
@@ -111,12 +113,13 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
       nameInput.value = ''
       nameInput.focus()
     } else if (await mayLeaveCommits(name))
-      await report(bridge.git.checkout(name, false, askedRoot), () => `switched to ${name}`)
+      await report(askedRoot, bridge.git.checkout(name, false, askedRoot), () => `switched to ${name}`)
     else showCurrent()
   }
 
   async function mayLeaveCommits(name: string): Promise<boolean> {
     if (!leavesCommits) return true
+    const { signal } = shown
     const unshared = await bridge.git.unsharedCommits(root)
     if (unshared.count === 0) return true
     return confirmDialog({
@@ -124,26 +127,30 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
       title: `Switch to ${name}`,
       message: `${commitList(unshared)}\n\nTo keep them, cancel and create a branch first.`,
       okButton: { label: 'Leave them behind' },
+      signal,
     })
   }
 
   function create() {
     const name = nameInput.value.trim()
     if (!name) return
-    report(bridge.git.checkout(name, true, root), () => {
-      hideCreateRow()
+    const askedRoot = root
+    report(askedRoot, bridge.git.checkout(name, true, askedRoot), () => {
+      if (root === askedRoot) hideCreateRow()
       return `created ${name}`
     }).catch(reportUnexpected)
   }
 
   async function deleteBranch() {
     const askedRoot = root
+    const { signal } = shown
     const { branches, inUse } = await bridge.git.branch(askedRoot)
     const names = branches.filter((name) => !inUse.includes(name))
     if (names.length === 0) return showError('there is no other branch to delete')
-    const chosen = await askBranchToDelete(askedRoot, names)
+    const chosen = await askBranchToDelete(askedRoot, names, signal)
     if (chosen)
       await report(
+        askedRoot,
         bridge.git.deleteBranch(chosen.name, askedRoot, chosen.tip),
         () => `deleted ${chosen.name}`,
       )

@@ -19,8 +19,10 @@ import { rowPath } from '../widgets/row-label'
 import { changeCount } from './change-count'
 
 interface Handlers {
-  /** Shows the outcome of a request and refreshes the panel. */
-  report(request: Promise<GitUnstageResult>): Promise<void>
+  /** Closes the questions of the actions. */
+  signal: AbortSignal
+  /** Shows the outcome of a request for the repository, and refreshes the panel. */
+  report(root: string, request: Promise<GitUnstageResult>): Promise<void>
   openFile(fullPath: string, takesFocus: boolean): Promise<void>
 }
 
@@ -46,7 +48,7 @@ const GIT_STATUS_GLYPHS: Record<GitFileStatus, string> = {
 const EAGER_ROWS = 100
 
 /** Builds the groups that have changes. Their actions stay bound to the repository of this status. */
-export function changeGroups(status: GitStatusResult, { report, openFile }: Handlers): HTMLElement[] {
+export function changeGroups(status: GitStatusResult, { signal, report, openFile }: Handlers): HTMLElement[] {
   const { root } = status
   const { git } = bridge
   const stage = (path: string, tooltip: string) => ({
@@ -139,9 +141,15 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
   async function run({ tooltip, question, verb, send }: Action) {
     const askedAt = Date.now()
     const ask = () =>
-      confirmDialog({ id: 'git-confirm', title: tooltip, message: question, okButton: { label: verb } })
+      confirmDialog({
+        id: 'git-confirm',
+        title: tooltip,
+        message: question,
+        okButton: { label: verb },
+        signal,
+      })
     if (question && !(await ask())) return
-    await report(send(askedAt))
+    await report(root, send(askedAt))
   }
 }
 

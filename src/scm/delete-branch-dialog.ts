@@ -14,7 +14,11 @@ interface BranchToDelete {
 }
 
 /** Asks which branch to delete, and names the commits that would be lost. Resolves to null when cancelled. */
-export function askBranchToDelete(root: string, names: string[]): Promise<BranchToDelete | null> {
+export function askBranchToDelete(
+  root: string,
+  names: string[],
+  signal: AbortSignal,
+): Promise<BranchToDelete | null> {
   return new Promise((resolve) => {
     const latest = createLatest()
     let chosen: BranchToDelete | undefined
@@ -39,6 +43,7 @@ export function askBranchToDelete(root: string, names: string[]): Promise<Branch
       content: [branch.element, loss],
       buttons: [deleteButton, formButton('Cancel', { onclick: () => dialog.close() })],
       submitOnEnter: true,
+      signal,
       onClose: () => resolve(isAccepted && chosen ? chosen : null),
     })
 

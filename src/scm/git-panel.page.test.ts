@@ -9,6 +9,9 @@ declare const { createGitPanel }: typeof panelModule
 declare const { createGitRemotePanel }: typeof remoteModule
 declare global {
   var finishSlowStatus: () => void
+  var failToStage: () => void
+  var remoteRoot: string
+  var finishPush: () => void
 }
 
 const page = await openPageWith('scm/git-panel', 'scm/git-remote-panel')
@@ -43,7 +46,6 @@ await page.evaluate(
           : statusOf(root),
       'git.branch': { isRepo: true, current: 'main', branches: ['main'], inUse: ['main'] },
       'git.log': { isRepo: true, commits: [] },
-      'git.discard': { isRepo: true, ok: false, error: 'locked' },
       'gitRemote.prefs': { autoFetch: false },
       'gitRemote.state': state,
       'gitRemote.sync': { ok: false, kind: 'diverged', error: 'pull failed (diverged)', stderr: ' ', state },
@@ -53,9 +55,16 @@ await page.evaluate(
   { ...emptyState('/metadata'), isRepo: true, branch: 'main', upstream: 'origin/main', ahead: 1 },
 )
 
-test('a late status is dropped, and an action goes to the repository that drew its row', async () => {
+test('a late status is dropped, and questions and results stay with their repository', async () => {
   await expect.poll(() => textOf('.git-file .row-path')).toBe('first.xml')
   await page.$eval('#git-commit-message', (box) => ((box as HTMLTextAreaElement).value = 'for the first'))
+  await page.evaluate(() => {
+    answers['git.stage'] = () =>
+      new Promise((resolve) => {
+        window.failToStage = () => resolve({ isRepo: true, ok: false, error: 'locked' })
+      })
+  })
+  await click('[title="Stage"]')
   await click('[title="Discard changes"]')
   await page.evaluate(() => {
     for (const root of ['/slow', '/last']) push('workspace.onChanged', { root, name: null })
@@ -63,10 +72,12 @@ test('a late status is dropped, and an action goes to the repository that drew i
   await expect.poll(() => textOf('.git-file .row-path')).toBe('last.xml')
   await page.evaluate(() => finishSlowStatus())
   expect(await textOf('.git-file .row-path')).toBe('last.xml')
+  expect([await page.$('#git-confirm'), await callsOf('git.discard')]).toEqual([null, []])
 
-  await click('#git-confirm .primary')
-  await expect.poll(() => textOf('#git-status-line')).toBe('locked')
-  expect(await callsOf('git.discard')).toEqual([['git.discard', ['first.xml'], '/first', expect.any(Number)]])
+  await page.evaluate(() => failToStage())
+  await expect.poll(() => textOf('.xpp-toast.error')).toBe('first: locked')
+  expect(await textOf('#git-status-line')).toBe('')
+  expect(await callsOf('git.stage')).toEqual([['git.stage', ['first.xml'], '/first']])
 })
 
 test('text that was typed for one repository is not used in another', async () => {
@@ -201,7 +212,7 @@ test('a sync asks first, and its failure is also announced where the panel is hi
   await expect.poll(() => textOf('#git-remote-progress')).toBe('')
 
   // A merge in the terminal makes the failure obsolete.
-  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
+  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', root: '/metadata', ok: true }))
   await page.waitForSelector('#git-remote-error', { hidden: true })
 
   // So does a switch to another branch.
@@ -214,8 +225,60 @@ test('a sync asks first, and its failure is also announced where the panel is hi
   )
   await click('#git-remote-pull')
   await page.waitForSelector('#git-remote-error', { visible: true })
-  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
+  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', root: '/metadata', ok: true }))
   await page.waitForSelector('#git-remote-error', { hidden: true })
+})
+
+test('a push and the question of a sync belong to the repository in which they began', async () => {
+  const show = async (root: string) => {
+    await page.evaluate((root) => {
+      window.remoteRoot = root
+      push('git.onChanged')
+    }, root)
+    await expect.poll(() => page.$eval('#git-remote-state', (line) => (line as HTMLElement).title)).toBe(root)
+  }
+  const outcome = () =>
+    page.$$eval('#git-remote-progress, #git-remote-error:not([hidden])', (all) =>
+      all.map(({ textContent }) => textContent),
+    )
+  await page.evaluate(
+    (state) => {
+      const stateOf = (root: string) => ({ ...state, root, remoteUrl: root })
+      answers['gitRemote.state'] = () => stateOf(remoteRoot)
+      answers['gitRemote.push'] = (request) =>
+        new Promise((resolve) => {
+          const failure = { ok: false, kind: 'error' as const, code: 1, stdout: '', stderr: 'no route' }
+          const state = stateOf(request?.shown ?? '')
+          window.finishPush = () => resolve({ ...failure, op: 'push', state })
+        })
+    },
+    { ...emptyState(''), isRepo: true, branch: 'main', upstream: 'origin/main' },
+  )
+  await show('/a')
+  await page.evaluate(() => dispatchEvent(new CustomEvent('xpp:git-sync')))
+  await page.waitForSelector('#scaffold-ok')
+  await show('/b')
+  expect(await page.$('#scaffold-ok')).toBeNull()
+
+  await show('/a')
+  await click('#git-remote-push')
+  await page.evaluate(() =>
+    push('gitRemote.onEvent', {
+      type: 'progress',
+      root: '/a',
+      op: 'push',
+      text: 'Writing: 1%\rWriting: 2%\r',
+    }),
+  )
+  expect(await outcome()).toEqual(['Writing: 2%'])
+  await show('/b')
+  expect(await outcome()).toEqual([''])
+  await page.evaluate(() => finishPush())
+  await expect.poll(() => textOf('.xpp-toast.error')).toBe('a: push failed (error): no route')
+  expect(await outcome()).toEqual([''])
+  await show('/a')
+  expect(await outcome()).toEqual(['', 'push failed (error)no route'])
+  expect(await callsOf('gitRemote.push')).toEqual([['gitRemote.push', { shown: '/a', branch: 'main' }]])
 })
 
 test('a project folder without a repository gets one after a question about its files', async () => {

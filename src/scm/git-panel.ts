@@ -16,6 +16,7 @@ import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import type { View } from '../layout/view'
+import { showToast } from '../toast/toast'
 import { toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
@@ -25,8 +26,9 @@ import { createBranchBar } from './branch-bar'
 import { changeGroups } from './change-groups'
 import { confirmInit } from './confirm-init'
 import type { GitRemotePanel } from './git-remote-panel'
-import { commitRow, disclosure, emptyRow } from './panel-parts'
+import { commitRow, disclosure, emptyRow, fileName } from './panel-parts'
 import { reserveLastHeight } from './reserve-height'
+import { createShownRoot } from './shown-root'
 
 /** Saves and rescans come in bursts; the status is read once per burst. */
 const FILE_CHANGE_DEBOUNCE_MS = 500
@@ -49,6 +51,7 @@ const MERGE_NOTE =
  */
 export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => string[]): View {
   const refreshes = createLatest()
+  const shownRoot = createShownRoot()
   let workspaceRoot: string | undefined
   let status: GitStatusResult | undefined
   /** By repository, the commit messages that were typed before another one was shown. */
@@ -61,6 +64,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   const statusLine = createStatusLine()
   statusLine.element.id = 'git-status-line'
   const branchBar = createBranchBar({
+    shown: shownRoot,
     report,
     showError: (text) => showOutcome(text, true),
     refresh: requestRefresh,
@@ -159,8 +163,10 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     if (status && status.root !== newStatus.root) {
       drafts.set(status.root, messageBox.value)
       messageBox.value = drafts.get(newStatus.root) ?? ''
+      showOutcome('')
     }
     status = newStatus
+    shownRoot.show(status.root)
     remote.refresh()
     element.classList.toggle(NO_REPOSITORY, !status.isRepo)
     repositoryNote.textContent = shown && `${ORIGINS[shown.origin]}: ${fileName(shown.root)}`
@@ -182,7 +188,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     if (changes === drawnChanges) return
     drawnChanges = changes
 
-    const content = changeGroups(shown, { report: reportChange, openFile })
+    const content = changeGroups(shown, { signal: shownRoot.signal, report: reportChange, openFile })
     if (shown.error) content.push(h('p', { className: 'empty-message text-error' }, shown.error))
     if (content.length === 0)
       content.push(h('ul', {}, emptyRow(shown.isRepo ? 'no changes' : NOT_A_REPOSITORY)))
@@ -208,15 +214,18 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     statusLine.show(text, isError ? 'error' : 'dim')
   }
 
-  function reportChange(request: Promise<GitUnstageResult>) {
-    return report(request, ({ keptCount }) =>
+  function reportChange(root: string, request: Promise<GitUnstageResult>) {
+    return report(root, request, ({ keptCount }) =>
       keptCount ? `Results of the ${status?.operation} stay staged: ${keptCount}` : '',
     )
   }
 
-  async function report<T>(request: Promise<GitOpResult<T>>, success: (result: T) => string = () => '') {
+  /** If another repository is shown by now, only a failure matters. */
+  async function report<T>(root: string, request: Promise<GitOpResult<T>>, success: (result: T) => string) {
     const result = await request
-    showOutcome(result.ok ? success(result) : result.error, !result.ok)
+    const text = result.ok ? success(result) : result.error
+    if (root === shownRoot.root) showOutcome(text, !result.ok)
+    else if (!result.ok) showToast(`${fileName(root)}: ${text}`, 'error')
     await refreshAfterChange()
   }
 
@@ -237,8 +246,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     updateCommitControls()
     try {
       if (!(await mayLeaveOutEdits(root, staged))) return
-      await report<{ oid: string }>(bridge.git.commit(message, root), ({ oid }) => {
-        if (status?.root === root) messageBox.value = textAfter(typed, messageBox.value)
+      await report<{ oid: string }>(root, bridge.git.commit(message, root), ({ oid }) => {
+        if (shownRoot.root === root) messageBox.value = textAfter(typed, messageBox.value)
         else drafts.set(root, textAfter(typed, drafts.get(root) ?? ''))
         return `committed ${oid.slice(0, 8)}`
       })
@@ -250,6 +259,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
 
   /** Asks if staged files have edits that were never saved, which the commit would lack. */
   async function mayLeaveOutEdits(root: string, staged: GitFileChange[]) {
+    const { signal } = shownRoot
     const keyOf = (path: string) => path.replaceAll('\\', '/').toLowerCase()
     const unsaved = new Set(unsavedFiles().map(keyOf))
     const unsavedNames = new Set([...unsaved].map(fileName))
@@ -267,6 +277,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
       title: 'Commit without unsaved changes?',
       message: `The commit will not include the unsaved changes of ${names.join(', ')}.`,
       okButton: { label: 'Commit' },
+      signal,
     })
   }
 
@@ -304,10 +315,6 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
 /** Returns what was typed while `committed` was being committed. */
 function textAfter(committed: string, text: string): string {
   return text.startsWith(committed) ? text.slice(committed.length).trimStart() : text
-}
-
-function fileName(path: string): string {
-  return path.slice(path.search(/[^\\/]*$/))
 }
 
 async function readRepository(root: string | undefined) {

@@ -8,8 +8,9 @@ import { onPageEvent } from '../dom/page-events'
 import { toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { createCheckboxField } from '../widgets/fields'
-import { commitRow, disclosure, emptyRow } from './panel-parts'
+import { commitRow, disclosure, emptyRow, fileName } from './panel-parts'
 import { announceRemoteFailure, signInHint } from './remote-failure'
+import { createShownRoot } from './shown-root'
 
 export interface GitRemotePanel {
   element: HTMLElement
@@ -17,6 +18,18 @@ export interface GitRemotePanel {
   refresh(): void
   /** Makes room for a newer message: both have the same place above the buttons. */
   clearProgress(): void
+}
+
+/** The operation that this window runs on a repository, or the outcome of the last one. */
+interface Activity {
+  isBusy: boolean
+  /** What git does, then the result or some advice. */
+  progress: string
+  error: { summary: string; text: string } | null
+  /** The branch that was checked out when the outcome was shown. */
+  branch: string | null
+  /** Whether the outcome is that the branches have diverged, which a merge in the terminal resolves. */
+  hasDiverged: boolean
 }
 
 const PROGRESS_LENGTH = 140
@@ -31,11 +44,10 @@ const HINTS: Partial<Record<RemoteFailureKind, string>> = {
 export function createGitRemotePanel(): GitRemotePanel {
   const { gitRemote } = bridge
   const refreshes = createLatest()
-  let shownRoot = ''
+  const shown = createShownRoot()
   let shownBranch: string | null = null
-  let isBusy = false
-  /** Whether the panel shows that the branches have diverged, which a merge in the terminal resolves. */
-  let hasDiverged = false
+  /** By the top folder of the repository. The panel shows that of the shown one. */
+  const activities = new Map<string, Activity>()
 
   const stateLine = h('p', { id: 'git-remote-state', className: 'status-line' })
   const button = (op: RemoteOp, label: string, action = () => runOperation(op)) =>
@@ -54,20 +66,33 @@ export function createGitRemotePanel(): GitRemotePanel {
   autoFetch.element.title = 'Starts once you have fetched, pulled or pushed here yourself'
   const incoming = createCommitList('git-remote-incoming', 'Incoming (would come down on pull)')
   const outgoing = createCommitList('git-remote-outgoing', 'Outgoing (would go up on push)')
-  const progress = h('p', { id: 'git-remote-progress', className: 'status-line text-dim', role: 'status' })
+  const progressLine = h('p', {
+    id: 'git-remote-progress',
+    className: 'status-line text-dim',
+    role: 'status',
+  })
   const errorSummary = h('span', { id: 'git-remote-error-summary', className: 'text-error' })
   const errorText = h('pre', { id: 'git-remote-error-text' })
   const errorBlock = disclosure('git-remote-error', errorSummary, errorText)
   errorBlock.hidden = true
 
   gitRemote.onEvent((event) => {
-    if (event.type !== 'progress') {
-      // The window that started the operation shows the outcome; in the others, the last output is now stale.
-      if (!isBusy && event.type !== 'auto-fetched') progress.textContent = ''
-      return refresh()
+    if (event.type === 'auto-fetched') return refresh()
+    const activity = activityOf(event.root)
+    if (event.type === 'progress') {
+      // Git overwrites the line that shows its progress.
+      const text = event.text
+        .trim()
+        .split(/[\r\n]/)
+        .at(-1)!
+        .replace(/\s+/g, ' ')
+      if (text) activity.progress = text.slice(-PROGRESS_LENGTH)
+      return showActivity()
     }
-    const text = event.text.replace(/\s+/g, ' ').trim()
-    if (text) progress.textContent = text.slice(-PROGRESS_LENGTH)
+    // The window that started the operation shows the outcome; in the others, the last output is now stale.
+    if (!activity.isBusy) activity.progress = ''
+    showActivity()
+    refresh()
   })
   onPageEvent('xpp:git-sync', () => void confirmSync().catch(reportUnexpected))
   gitRemote.prefs().then(showPrefs, reportUnexpected)
@@ -80,7 +105,7 @@ export function createGitRemotePanel(): GitRemotePanel {
       autoFetch.element,
       incoming.element,
       outgoing.element,
-      progress,
+      progressLine,
       errorBlock,
       // Last, so that they can stay at the lower edge of the panel whatever appears above them.
       h(
@@ -94,22 +119,40 @@ export function createGitRemotePanel(): GitRemotePanel {
     ),
     refresh,
     clearProgress() {
-      progress.textContent = ''
+      activityOf(shown.root).progress = ''
+      showActivity()
     },
   }
 
   function refresh() {
+    readState().catch(reportUnexpected)
+  }
+
+  async function readState(): Promise<RemoteState> {
     const isNewer = refreshes.beginRefresh()
-    gitRemote
-      .state()
-      .then((state) => {
-        // A branch switch causes several refreshes. The first already shows the new branch, so don't wait for the last.
-        if (!isNewer()) return
-        const isOutdated = state.branch !== shownBranch || (hasDiverged && state.behind === 0)
-        showState(state)
-        if (isOutdated && !isBusy) clearOutcome()
-      })
-      .catch(reportUnexpected)
+    const state = await gitRemote.state()
+    // A branch switch causes several refreshes. The first already shows the new branch, so don't wait for the last.
+    if (!isNewer()) return state
+    const activity = activityOf(state.root)
+    const isOutdated = state.branch !== activity.branch || (activity.hasDiverged && state.behind === 0)
+    if (!activity.isBusy) {
+      if (isOutdated) clearOutcome(activity)
+      activity.branch = state.branch
+    }
+    showState(state)
+    return state
+  }
+
+  function activityOf(root: string): Activity {
+    const activity = activities.get(root) ?? {
+      isBusy: false,
+      progress: '',
+      error: null,
+      branch: null,
+      hasDiverged: false,
+    }
+    activities.set(root, activity)
+    return activity
   }
 
   function showPrefs(prefs: { autoFetch: boolean }) {
@@ -122,14 +165,14 @@ export function createGitRemotePanel(): GitRemotePanel {
       showPrefs(await gitRemote.setAutoFetch(enabled))
     } catch (error) {
       showPrefs({ autoFetch: !enabled })
-      clearOutcome()
-      showError('Auto-fetch could not be switched', messageOf(error))
+      clearOutcome(activityOf(shown.root))
+      showError(shown.root, 'Auto-fetch could not be switched', messageOf(error))
     }
   }
 
   function showState(state: RemoteState) {
     const { available, isRepo, upstream } = state
-    shownRoot = state.root
+    shown.show(state.root)
     shownBranch = state.branch
     stateLine.textContent = stateText(state)
     stateLine.title = state.remoteUrl ?? upstream ?? ''
@@ -145,79 +188,96 @@ export function createGitRemotePanel(): GitRemotePanel {
     autoFetch.control.disabled = !available
     incoming.show(state.incoming)
     outgoing.show(state.outgoing)
+    showActivity()
   }
 
-  function showError(summary: string, text: string | null) {
-    errorSummary.textContent = summary
-    errorText.textContent = text?.trim() || '(no output)'
-    errorBlock.hidden = false
+  function showActivity() {
+    const { progress, error } = activityOf(shown.root)
+    progressLine.textContent = progress
+    errorBlock.hidden = !error
+    errorSummary.textContent = error?.summary ?? ''
+    errorText.textContent = error?.text ?? ''
+  }
+
+  /**
+   * Shows a failure. It is also announced with `announcement`, for what is started in the status bar, where this panel
+   * may be hidden, or if another repository is shown by now.
+   */
+  function showError(root: string, summary: string, text: string | null, announcement?: string | null) {
+    const activity = activityOf(root)
+    activity.error = { summary, text: text?.trim() || '(no output)' }
+    if (root !== shown.root)
+      return announceRemoteFailure(`${fileName(root)}: ${summary}`, announcement ?? text)
+    showActivity()
     // Without a hint, only this text explains the failure.
-    errorBlock.open = progress.textContent === ''
+    errorBlock.open = activity.progress === ''
     errorBlock.scrollIntoView({ block: 'nearest' })
+    if (announcement !== undefined) announceRemoteFailure(summary, announcement)
   }
 
-  /** For what is started in the status bar, where this panel may be hidden. */
-  function announceError(summary: string, text: string | null) {
-    showError(summary, text)
-    announceRemoteFailure(summary, text)
+  function clearOutcome(activity: Activity) {
+    Object.assign(activity, { progress: '', error: null, hasDiverged: false })
   }
 
-  function clearOutcome() {
-    hasDiverged = false
-    errorBlock.hidden = true
-    errorText.textContent = ''
-    progress.textContent = ''
-  }
-
-  async function whileBusy(text: string, work: () => Promise<RemoteState>) {
-    if (isBusy) return
-    isBusy = true
-    clearOutcome()
-    progress.textContent = text
+  async function whileBusy(root: string, text: string, work: (activity: Activity) => Promise<RemoteState>) {
+    const activity = activityOf(root)
+    if (activity.isBusy) return
+    clearOutcome(activity)
+    activity.isBusy = true
+    activity.progress = text
+    showActivity()
     try {
-      const state = await work()
+      const state = await work(activity)
+      activity.branch = state.branch
       // Another repository may be shown by now.
-      if (state.root !== shownRoot) return refresh()
+      if (state.root !== shown.root) return refresh()
       showState(state)
       // Refreshes that are still running may have read an older state.
       refreshes.cancel()
     } finally {
-      isBusy = false
+      activity.isBusy = false
     }
   }
 
-  function runOperation(op: RemoteOp, showFailure = showError, shown = shownRoot) {
-    return whileBusy(`${op}…`, async () => {
-      const { kind, stderr, state } = await gitRemote[op]({ shown })
-      progress.textContent = kind ? (HINTS[kind] ?? signInHint(stderr)) : `${op} ok`
-      if (kind) showFailure(`${op} failed (${kind})`, stderr)
-      hasDiverged = kind === 'diverged' || (kind === 'rejected' && state.behind > 0)
+  function runOperation(
+    op: RemoteOp,
+    { root, branch } = { root: shown.root, branch: shownBranch },
+    isAnnounced = false,
+  ) {
+    return whileBusy(root, `${op}…`, async (activity) => {
+      const { kind, stderr, state } = await gitRemote[op]({ shown: root, branch })
+      activity.progress = kind ? (HINTS[kind] ?? signInHint(stderr)) : `${op} ok`
+      if (kind) showError(root, `${op} failed (${kind})`, stderr, isAnnounced ? stderr : undefined)
+      activity.hasDiverged = kind === 'diverged' || (kind === 'rejected' && state.behind > 0)
       return state
     })
   }
 
-  async function confirmPublish(message: string, showFailure = showError, shown = shownRoot) {
-    if (await confirm('Publish branch', message, 'Publish')) await runOperation('publish', showFailure, shown)
+  async function confirmPublish(message: string, target?: Pick<RemoteState, 'root' | 'branch'>) {
+    const { root, branch } = target ?? { root: shown.root, branch: shownBranch }
+    if (await confirm('Publish branch', message, 'Publish', shown.signal))
+      await runOperation('publish', { root, branch }, target !== undefined)
   }
 
   async function confirmSync() {
-    if (isBusy) return
-    const { available, reason, isRepo, root, branch, upstream, ahead, behind } = await gitRemote.state()
-    if (!available) return announceError('sync unavailable', reason)
-    if (!isRepo) return reason ? announceError('sync unavailable', reason) : undefined
-    if (!upstream)
-      return confirmPublish(`Branch "${branch}" has no upstream. Publish it (push -u)?`, announceError, root)
+    if (activityOf(shown.root).isBusy) return
+    const state = await readState()
+    const { available, reason, isRepo, root, branch, upstream, ahead, behind } = state
+    // Another repository was shown while this state was read.
+    if (root !== shown.root) return
+    if (!available || (!isRepo && reason)) return showError(root, 'sync unavailable', reason, reason)
+    if (!isRepo) return
+    if (!upstream) return confirmPublish(`Branch "${branch}" has no upstream. Publish it (push -u)?`, state)
     const message = `Sync branch "${branch}" with ${upstream}? Pull (ff-only) then push. ↓${behind} incoming · ↑${ahead} outgoing. Never automatic, never a silent merge.`
-    if (!(await confirm('Sync', message, 'Sync'))) return
-    await whileBusy('sync: pull…', async () => {
-      const { kind, error, stderr, state } = await gitRemote.sync({ shown: root })
+    if (!(await confirm('Sync', message, 'Sync', shown.signal))) return
+    await whileBusy(root, 'sync: pull…', async (activity) => {
+      const { kind, error, stderr, state } = await gitRemote.sync({ shown: root, branch })
       // A sync has just pulled, so the advice for a rejected push doesn't apply.
-      if (kind) progress.textContent = kind === 'rejected' ? '' : (HINTS[kind] ?? signInHint(stderr))
-      else progress.textContent = 'sync ok (pull + push)'
-      if (kind) showError(`sync ${error}`, stderr)
+      if (kind) activity.progress = kind === 'rejected' ? '' : (HINTS[kind] ?? signInHint(stderr))
+      else activity.progress = 'sync ok (pull + push)'
       const advice = kind === 'diverged' ? '\nMerge or rebase with git in the terminal.' : ''
-      if (kind) announceRemoteFailure(`sync ${error}`, (stderr ?? '') + advice)
-      hasDiverged = kind === 'diverged'
+      if (kind) showError(root, `sync ${error}`, stderr, (stderr ?? '') + advice)
+      activity.hasDiverged = kind === 'diverged'
       return state
     })
   }
@@ -246,7 +306,7 @@ function createCommitList(id: string, title: string) {
   }
 }
 
-function confirm(title: string, message: string, okLabel: string): Promise<boolean> {
+function confirm(title: string, message: string, okLabel: string, signal: AbortSignal): Promise<boolean> {
   return confirmDialog({
     id: 'scaffold-overlay',
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
@@ -254,5 +314,6 @@ function confirm(title: string, message: string, okLabel: string): Promise<boole
     message,
     okButton: { id: 'scaffold-ok', label: okLabel },
     cancelButton: { id: 'scaffold-cancel' },
+    signal,
   })
 }

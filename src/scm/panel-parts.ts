@@ -29,3 +29,7 @@ export function commitRow(oid: string, text: string, tooltip: string): HTMLEleme
   )
   return h('li', { className: 'row', title: tooltip }, content)
 }
+
+export function fileName(path: string): string {
+  return path.slice(path.search(/[^\\/]*$/))
+}

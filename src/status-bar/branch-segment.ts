@@ -11,16 +11,24 @@ const GIT_MIN_INTERVAL_MS = 15_000
 
 /** Shows the current branch with its ahead and behind counts. Hidden when there is no branch. */
 export function createBranchSegment() {
+  let root: string | undefined
   let branch: string | null = null
   let remote: RemoteState | null = null
   const element = createStatusSegment('status-branch', '', () => dispatch('xpp:git-sync'))
 
   const readBranch = createThrottledRead(async () => {
+    const newRoot = (await bridge.git.repository().catch(() => null))?.root ?? ''
     // A failed request means that git is unavailable.
-    branch = await bridge.git.branch().then(
+    branch = await bridge.git.branch(newRoot).then(
       ({ current }) => current,
       () => null,
     )
+    if (root !== undefined && root !== newRoot) {
+      // The counts may be those of the other repository.
+      remote = null
+      readRemote({ force: true })
+    }
+    root = newRoot
     show()
   }, GIT_MIN_INTERVAL_MS)
   const readRemote = createThrottledRead(async () => {

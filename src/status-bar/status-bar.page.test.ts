@@ -19,6 +19,7 @@ await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.mon
 await page.evaluate((snapshot) => {
   Object.assign(answers, {
     'status.get': snapshot,
+    'git.repository': { root: '/fleet', origin: 'workspace' },
     'git.branch': { isRepo: true, current: 'main', branches: ['main'], inUse: ['main'] },
     'gitRemote.state': { available: true, isRepo: true, upstream: 'origin/main', ahead: 1, behind: 0 },
   })
@@ -67,7 +68,7 @@ test('git reads are throttled during indexing, but a remote event always trigger
   expect([await callsOf('git.branch'), await callsOf('gitRemote.state')]).toEqual([0, 0])
   for (let count = 0; count < 2; count++) await pushStatus()
   expect([await callsOf('git.branch'), await callsOf('gitRemote.state')]).toEqual([2, 0])
-  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
+  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', root: '', ok: true }))
   expect(await callsOf('gitRemote.state')).toBe(1)
 })
 

@@ -4,7 +4,7 @@ import { type ButtonProps, formButton } from './buttons'
 import { type InputProps, textInput } from './fields'
 import { type DialogOptions, openModalDialog } from './modal-dialog'
 
-interface QuestionOptions extends Pick<DialogOptions, 'id' | 'title' | 'ids' | 'classes'> {
+interface QuestionOptions extends Pick<DialogOptions, 'id' | 'title' | 'ids' | 'classes' | 'signal'> {
   /** The label defaults to "OK". */
   okButton?: ButtonProps & { label?: string }
   /** The label defaults to "Cancel". */

@@ -36,6 +36,8 @@ export interface DialogOptions {
   canClose?: () => boolean | Promise<boolean>
   /** Whether the dialog is doing work that Escape must not hide. `whileBusy` is included anyway. */
   isBusy?: () => boolean
+  /** Closes the dialog, without `canClose`. If it is already aborted, the dialog closes at once. */
+  signal?: AbortSignal
   /** Runs once, however the dialog was closed. */
   onClose?: () => void
 }
@@ -100,6 +102,8 @@ export function openModalDialog(options: DialogOptions): Dialog {
   document.body.append(overlay)
   openDialogs.set(id, dialog)
   showPage(options)
+  options.signal?.addEventListener('abort', close)
+  if (options.signal?.aborted) close()
   return dialog
 
   function isOpen() {
@@ -147,6 +151,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (!isOpen()) return
     openDialogs.delete(id)
     removeEscapeListener()
+    options.signal?.removeEventListener('abort', close)
     // Disabling or removing the focused control leaves the focus on <body>.
     const hadFocus = overlay.contains(document.activeElement) || document.activeElement === document.body
     overlay.remove()
