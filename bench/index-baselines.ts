@@ -1,8 +1,9 @@
 // Baselines for the index benchmark. `measureBaseline` runs each in a new thread, like the index worker, because
 // JIT-compiled code would be twice as fast on a small folder.
-import { closeSync, openSync, readdirSync, readFileSync, readSync, rmSync, statSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, readFileSync, readSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import Database from 'better-sqlite3'
 
 const PLAIN_DATABASE = resolve('.bench', 'plain.db')
@@ -47,7 +48,7 @@ function readAll(paths: string[], bytes: number) {
 }
 
 function indexPlainly(paths: string[]) {
-  for (const suffix of ['', '-wal', '-shm']) rmSync(PLAIN_DATABASE + suffix, { force: true })
+  for (const suffix of ['', '-wal', '-shm']) removePathSync(PLAIN_DATABASE + suffix)
   const db = new Database(PLAIN_DATABASE)
   db.pragma('journal_mode = WAL')
   db.exec(

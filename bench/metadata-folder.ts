@@ -3,8 +3,9 @@
 // bring the files to real proportions: 10 KB on average, and a few of several MB.
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { removePath } from '@tarn-forge/common/remove-path'
 import {
   createRandom,
   generateControls,
@@ -64,7 +65,7 @@ async function removeOlder(files: number) {
   await mkdir('.bench', { recursive: true })
   const finished = new RegExp(`^metadata-${files}-[0-9a-f]{8}$`)
   for (const name of await readdir('.bench')) {
-    if (finished.test(name)) await rm(join('.bench', name), { recursive: true })
+    if (finished.test(name)) await removePath(join('.bench', name))
   }
 }
 

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { cp, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { pipeline } from 'node:stream/promises'
 import { createDeflateRaw } from 'node:zlib'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { detectToolchain } from '@tarn-forge/compile-bridge'
 import { createBuildRecords } from '../host/build/build-records'
 import { createDeployablePackage } from '../host/package/package-builder'
@@ -93,5 +94,5 @@ async function copyAndDeflate(source: string, copy: string) {
     createDeflateRaw({ level: COMPRESSION_LEVEL }),
     createWriteStream(`${copy}.deflate`),
   )
-  await rm(copy, { recursive: true })
+  await removePath(copy)
 }

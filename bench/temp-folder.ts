@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 
 /** Runs the work with a temporary folder and removes the folder afterwards. */
 export async function inTempFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
@@ -8,6 +9,6 @@ export async function inTempFolder<T>(work: (folder: string) => Promise<T>): Pro
   try {
     return await work(folder)
   } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    removePathSync(folder)
   }
 }

@@ -1,5 +1,6 @@
-import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { removePathSync } from '../packages/common/remove-path.mjs'
 import { bundleForNode, bundleForPage } from './bundle.mjs'
 import { projectRoot, withLock } from './project.mjs'
 
@@ -26,7 +27,7 @@ export async function build({ ifStale = false, page = true } = {}) {
 async function buildAll(page) {
   console.log('Building…')
   const started = new Date()
-  rmSync(buildMarker, { force: true })
+  removePathSync(buildMarker)
   const vite = page ? import('vite').then(({ build }) => build({ logLevel: 'warn' })) : undefined
   await Promise.all([
     bundleForNode(programs, outDir),

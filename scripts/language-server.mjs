@@ -1,7 +1,7 @@
 // The X++ language server for any client: node scripts/language-server.mjs --stdio
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { removeLeftoverSync } from '../packages/common/remove-path.mjs'
 import { bundleForNode } from './bundle.mjs'
 import { projectRoot } from './project.mjs'
 
@@ -17,6 +17,5 @@ try {
   await bundleForNode({ 'language-server': 'language-server/main.ts' }, outDir)
   await import(pathToFileURL(join(outDir, 'language-server.mjs')).href)
 } finally {
-  // On Windows a virus scanner may still have the new files open.
-  rmSync(outDir, { recursive: true, force: true, maxRetries: 10 })
+  removeLeftoverSync(outDir, console.error)
 }

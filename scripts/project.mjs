@@ -1,7 +1,8 @@
 // This file imports no npm packages, because they may not be installed yet.
-import { mkdirSync, rmSync, statSync, utimes } from 'node:fs'
+import { mkdirSync, statSync, utimes } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { removeLeftoverSync } from '../packages/common/remove-path.mjs'
 
 export const projectRoot = fileURLToPath(new URL('..', import.meta.url))
 
@@ -51,5 +52,5 @@ function createLockFolder(lock) {
 }
 
 function release(lock) {
-  rmSync(lock, { recursive: true, force: true, maxRetries: 10 })
+  removeLeftoverSync(lock, console.error)
 }

@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events'
-import { rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { openIndexForReading, readFingerprint } from '@tarn-forge/metadata-index'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import Database from 'better-sqlite3'
@@ -228,6 +229,6 @@ test('indexing waits for another program that has the database locked', async ()
 test('a root that cannot be listed is an error', async () => {
   const { ask } = startRequests()
   const root = rootWith('Car')
-  rmSync(root, { recursive: true })
+  removePathSync(root)
   await expect(ask('index', { root })).rejects.toThrow(`cannot list the metadata root ${root}`)
 })

@@ -1,7 +1,8 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import {
   BATCH_MS,
   checkpointWal,
@@ -123,7 +124,7 @@ export function createIndexRequests({
   post,
   end,
   startSourceThread,
-  removeFile = rmSync,
+  removeFile = removePathSync,
 }: IndexRequestsDeps) {
   let index: WritableIndex | null = null
   let root = ''

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
-import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -169,7 +170,7 @@ test('reading a deleted file removes it from the index, unless the whole root is
   const root = tempFolder({ ...element('AxTable', 'Car'), ...element('AxTable', 'Van') })
   const read = (name: string) => request('aot:readFile', `Fleet/Fleet/AxTable/${name}.xml`)
   await aot.setAotRoot(at(root))
-  rmSync(join(root, 'Fleet/Fleet/AxTable/Car.xml'))
+  removePathSync(join(root, 'Fleet/Fleet/AxTable/Car.xml'))
   await expect(read('Car')).rejects.toThrow('the file is gone')
   expect(pushes.at(-1)).toEqual(['aot:indexed', { background: true }])
   await expect.poll(() => status.snapshot().aot.elements, { timeout: 5000 }).toBe(1)

@@ -3,12 +3,12 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
-  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { describe, expect, test } from 'vitest'
 import { type CompiledPart, type CompileEnd, createBuildRecords, type PackagePart } from './build-records'
@@ -93,7 +93,7 @@ test('what is saved or deleted during a build is no reason to refuse the steps a
   const compile = await begin()
   write(ASSEMBLY, 2000)
   write(TABLE, 2000)
-  rmSync(join(root, CLASS))
+  removePathSync(join(root, CLASS))
   await compile.end(SUCCESS)
   expect(await outdated({ builtSince })).toBeNull()
   expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml', 'Fleet/AxClass/Run.xml, deleted'))
@@ -128,7 +128,7 @@ test.each<[string, (root: string, write: (path: string, time: number) => void) =
   [
     'one class deleted and another added',
     (root, write) => {
-      rmSync(join(root, CLASS))
+      removePathSync(join(root, CLASS))
       write('Fleet/Fleet/AxClass/New.xml', 500)
     },
     ['Fleet/AxClass/New.xml', 'Fleet/AxClass/Run.xml, deleted'],
@@ -215,7 +215,7 @@ describe('with sources outside the package store', () => {
     ],
   ])("after another program's build into a store that has %s, times decide", async (_name, link) => {
     const { store, b, outdated } = setUpStore()
-    rmSync(join(store, 'Fleet/Fleet'), { recursive: true })
+    removePathSync(join(store, 'Fleet/Fleet'))
     link(store, b.folders!.sources)
     expect(await outdated(b)).toBeNull()
   })

@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
@@ -286,7 +287,7 @@ export function createBuildRecords(folder: string): BuildRecords {
       await replaceFile(path, lines.join('\n'))
     } catch (error) {
       // An old record would be wrong from now on.
-      await rm(path, { force: true })
+      await removePath(path).catch(reportUnexpected)
       throw error
     }
   }

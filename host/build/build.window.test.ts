@@ -1,5 +1,6 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { installToolchain } from '@tarn-forge/testing/toolchain'
@@ -63,7 +64,7 @@ test('an incremental build becomes a full one after a source was deleted', async
   }
   await build({ modules: ['Top'] })
   expect(await compilesIncrementally()).toBe(true)
-  rmSync(join(root, 'Top/Top/AxClass/TopTwo.xml'))
+  removePathSync(join(root, 'Top/Top/AxClass/TopTwo.xml'))
   expect(await compilesIncrementally()).toBe(false)
   expect(await page.evaluate(() => window.tarnForge.status.logTail('compile'))).toContainEqual(
     expect.stringContaining('source files deleted since the last compile (Top/AxClass/TopTwo.xml)'),

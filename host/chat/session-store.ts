@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { fieldsOf, isStringArray } from '@tarn-forge/common/type-guards'
 import { replaceFileSync } from '../disk/replace-file'
 import type { ChatMessage, ChatSession, ChatSessionMeta } from './channels'
@@ -93,7 +94,7 @@ export function createSessionStore(dir: string, log: (line: string) => void): Se
     remove(id) {
       if (!ID_PATTERN.test(id)) return false
       save.flush()
-      return attempt('delete', () => rmSync(pathOf(id), { force: true }))
+      return attempt('delete', () => removePathSync(pathOf(id)))
     },
     newId: () =>
       [Date.now().toString(36), (++counter).toString(36), Math.random().toString(36).slice(2, 8)].join('-'),

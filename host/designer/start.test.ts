@@ -1,6 +1,7 @@
-import { chmodSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { textHash } from '@tarn-forge/common/text-hash'
 import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -187,7 +188,7 @@ test('a session is clean only in the state that was saved', async () => {
 
 test.each<[string, (path: string) => void, RegExp]>([
   ['changed', (path) => writeFileSync(path, `${TABLE} `), /T\.xml changed on disk/],
-  ['deleted', (path) => rmSync(path), /T\.xml was renamed or deleted/],
+  ['deleted', (path) => removePathSync(path), /T\.xml was renamed or deleted/],
   ['read-only', (path) => chmodSync(path, 0o444), /T\.xml is read-only/],
 ])('a file that is %s is not written, and the edits stay', async (_case, disturb, reason) => {
   const { open } = start()
@@ -282,7 +283,7 @@ test('a clean session follows its file, and edits keep a changed file from being
     expect(await call('refresh', { revision: 2 })).toMatchObject({ ok: true, reloaded })
   }
   expect(await call('refresh', { revision: 3 })).toEqual({ ok: true })
-  rmSync(path)
+  removePathSync(path)
   expect(await call('refresh', { revision: 3 })).toEqual({
     ok: true,
     conflict: expect.stringContaining('T.xml was renamed or deleted'),

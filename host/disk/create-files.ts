@@ -1,9 +1,10 @@
 import { existsSync, renameSync } from 'node:fs'
-import { link, mkdir, open, readdir, rm, rmdir, stat } from 'node:fs/promises'
+import { link, mkdir, open, readdir, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { checkFileText } from './check-file-text'
 import type { FileContent } from './replace-file'
@@ -110,7 +111,7 @@ async function createFolder(folder: string): Promise<string[]> {
 async function rollBack(files: string[], folders: string[]): Promise<string[]> {
   const remaining: string[] = []
   for (const file of files) {
-    await rm(file, { force: true }).catch(() => remaining.push(file))
+    await removePath(file).catch(() => remaining.push(file))
   }
   for (const folder of folders.toReversed()) {
     await rmdir(folder).catch(() => {

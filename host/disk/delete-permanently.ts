@@ -1,7 +1,7 @@
 import { existsSync, renameSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { removePath } from '@tarn-forge/common/remove-path'
 import type { ChangeFiles } from './change-files'
 import { runSingleStep } from './file-operation'
 import { retryRename } from './retry-if-locked'
@@ -24,7 +24,7 @@ async function remove(path: string, changeFiles: ChangeFiles) {
   const aside = temporaryFileBeside(path)
   try {
     await retryRename(path, () => changeFiles(() => renameSync(path, aside.path)))
-    await rm(aside.path, { recursive: true, force: true, maxRetries: 5 })
+    await removePath(aside.path)
   } catch (error) {
     if (isMissing(error)) return
     // What can't be deleted must not stay behind under a hidden name.

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
+import { copyFolder } from '@tarn-forge/testing/copy-folder'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import {
@@ -40,12 +42,12 @@ function readFiles(root: string) {
 async function interrupt(root: string, operation: FileOperation) {
   const [running, left] = [tempFolder(), tempFolder()]
   setRecoveryFolder(running)
-  const copyJournal = () => cpSync(running, left, { recursive: true })
+  const copyJournal = () => copyFolder(running, left)
   await runFileOperation(operation, { recycle: async () => copyJournal(), onDecided: copyJournal })
   expect(readdirSync(running)).toEqual([])
   setRecoveryFolder(left)
-  rmSync(root, { recursive: true })
-  return (files: Record<string, string>) => cpSync(tempFolder(files), root, { recursive: true })
+  removePathSync(root)
+  return (files: Record<string, string>) => copyFolder(tempFolder(files), root)
 }
 
 test.each([
@@ -121,7 +123,7 @@ test.each([
     await runSingleStep('Writing out.zip', { kind: 'replace', path }, async () => {
       writeFileSync(join(root, `.${randomUUID()}.tmp`), 'cut off')
       if (isDone) writeFileSync(path, 'new')
-      cpSync(recoveryFolder(), left, { recursive: true })
+      copyFolder(recoveryFolder(), left)
     })
     setRecoveryFolder(left)
     expect(await finishInterruptedOperations()).toEqual([`Writing out.zip was interrupted; ${outcome}.`])
@@ -141,7 +143,7 @@ test('an operation on a disk that is not connected waits for it', async () => {
 test('a project that can not be written, or has changed, is skipped and returned', async () => {
   const root = tempFolder(BEFORE)
   setRecoveryFolder(tempFolder())
-  rmSync(join(root, 'A.rnrproj'))
+  removePathSync(join(root, 'A.rnrproj'))
   writeFileSync(join(root, 'A.rnrproj'), 'a Foo', { mode: 0o444 })
   const operation = renameIn(root)
   writeFileSync(join(root, 'B.rnrproj'), 'edited')

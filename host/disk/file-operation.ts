@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
-import { mkdir, readdir, rm, rmdir, unlink } from 'node:fs/promises'
+import { mkdir, readdir, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChangeFiles } from './change-files'
 import { createFiles } from './create-files'
@@ -126,7 +127,7 @@ async function writeJournal(operation: FileOperation): Promise<() => Promise<voi
     const reason = `nothing was changed, because ${recoveryFolder()} can't be written: ${messageOf(error)}`
     throw new Error(reason, { cause: error })
   }
-  return () => rm(journalPath, { force: true }).catch(reportUnexpected)
+  return () => removePath(journalPath).catch(reportUnexpected)
 }
 
 /**
@@ -154,7 +155,7 @@ export async function finishInterruptedOperations(): Promise<string[]> {
       )
       if (!outcome) continue
       for (const changed of pathsOf(journal)) void removeAbandonedFiles(dirname(changed))
-      await rm(path, { force: true })
+      await removePath(path)
     } catch (error) {
       reportUnexpected(new Error(`the interrupted operation in ${path} can't be completed`, { cause: error }))
     }
@@ -211,7 +212,7 @@ async function takeStep(step: DecisiveStep) {
 async function removeRenamed({ path, oldText }: { path: string; oldText: string }) {
   try {
     if (readTextIfExists(path) !== oldText) throw new Error(`${basename(path)} has changed`)
-    await unlink(path)
+    await removePath(path)
   } catch (error) {
     throw new Error(
       `the renamed file was written but the old file could not be removed (${messageOf(error)}) — rolled back`,
@@ -223,7 +224,7 @@ async function removeRenamed({ path, oldText }: { path: string; oldText: string 
 async function removeCreated(files: { path: string; content: string }[]) {
   for (const { path, content } of files) {
     if (readTextIfExists(path) !== content) continue
-    await rm(path, { force: true })
+    await removePath(path)
     await rmdir(dirname(path)).catch(() => {
       // Other files are in it.
     })

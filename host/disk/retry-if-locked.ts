@@ -1,14 +1,13 @@
 import { lstatSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { blockThread } from '@tarn-forge/common/block-thread'
-import { errorCode } from '@tarn-forge/common/error-code'
+import { isLocked } from '@tarn-forge/common/remove-path'
 
 const MAX_ATTEMPTS = 5
 const RETRY_DELAY_MS = 20
 /** A virus scanner holds new files for seconds, and Windows renames no folder while a file in it is open. */
 const SCAN_TIMEOUT_MS = 10_000
 const SCAN_RETRY_DELAY_MS = 200
-const LOCKED_CODES = ['EBUSY', 'EPERM', 'EACCES']
 
 /**
  * Retries a synchronous file operation a few times on Windows, where a virus scanner, an indexer or a backup
@@ -45,9 +44,4 @@ export async function retryRename<T>(
       await delay(mayBeScanned ? SCAN_RETRY_DELAY_MS : RETRY_DELAY_MS)
     }
   }
-}
-
-/** Whether another program seems to have the file, or one in the folder, open. */
-export function isLocked(error: unknown, platform: NodeJS.Platform = process.platform): boolean {
-  return platform === 'win32' && LOCKED_CODES.includes(errorCode(error))
 }

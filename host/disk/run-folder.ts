@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 
 /**
@@ -26,8 +27,7 @@ export async function removeAbandonedRunFolders(prefix: string, base = tmpdir())
 
 /** Never rejects: a leftover only costs space. */
 export async function removeRunFolder(folder: string): Promise<void> {
-  // On Windows, files stay locked briefly after their process was killed.
-  await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(reportUnexpected)
+  await removePath(folder).catch(reportUnexpected)
 }
 
 export function isRunning(processId: number): boolean {

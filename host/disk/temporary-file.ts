@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { rmSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { retryIfLocked } from './retry-if-locked'
+import { removePath, removePathSync } from '@tarn-forge/common/remove-path'
 
 export interface TemporaryFile {
   path: string
@@ -51,15 +50,16 @@ export async function removeAbandonedFiles(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     if (!TEMPORARY_NAME.test(name) || namesInUse.has(name)) continue
     // A deleted folder can have thousands of files. What another program has open is removed by a later write.
-    await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
+    await removePath(join(folder, name)).catch(() => {})
   }
   setTimeout(() => recentlyScannedFolders.delete(folder), RESCAN_DELAY_MS).unref()
 }
 
 function removeIfPossible(path: string) {
   try {
-    retryIfLocked(() => rmSync(path, { recursive: true, force: true }))
+    removePathSync(path, { timeoutMs: 0 })
   } catch {
-    // Another program has the file open. A later write in this folder removes it.
+    // Another program has the file open. If it keeps it, a later write in this folder removes it.
+    removePath(path).catch(() => {})
   }
 }

@@ -1,5 +1,6 @@
-import { mkdirSync, rmSync, watch, writeFileSync } from 'node:fs'
+import { mkdirSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type DiskChange, watchTree, withoutWatches } from './watch-tree'
@@ -45,7 +46,7 @@ test('a root that was deleted and created again is watched again', async () => {
   const onChanged = (latest: DiskChange[] = []) => void changes.push(...latest)
   onTestFinished(watchTree(root, { includes: () => true, onChanged, onReady }))
   await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(1))
-  rmSync(root, { recursive: true })
+  removePathSync(root)
   // Windows keeps the name until the watch has ended.
   await vi.waitFor(() => mkdirSync(root))
   await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(2))

@@ -1,5 +1,6 @@
-import { cpSync, readdirSync, readFileSync, writeSync } from 'node:fs'
+import { readdirSync, readFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
+import { copyFolder } from '@tarn-forge/testing/copy-folder'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { setRecoveryFolder } from './recovery-folder'
@@ -25,7 +26,7 @@ test('both versions are on disk before the file is touched, and are removed afte
   const { recoveryFolder, target, save } = setUp()
   const leftByKill = tempFolder({ 'tarn-forge-save-incomplete/old.xml': 'ol' })
   vi.mocked(writeSync).mockImplementationOnce(() => {
-    cpSync(recoveryFolder, leftByKill, { recursive: true })
+    copyFolder(recoveryFolder, leftByKill)
     return 0
   })
   save()

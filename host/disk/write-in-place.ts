@@ -6,14 +6,14 @@ import {
   mkdtempSync,
   openSync,
   readFileSync,
-  rmSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { removeLeftoverSync, removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { recoveryFolder } from './recovery-folder'
 import { readTextIfExists } from './regular-file'
@@ -70,7 +70,7 @@ export async function findInterruptedWrites(folder: string): Promise<Interrupted
     const target = readTextIfExists(join(backupFolder, MARKER_NAME))
     if (target) interrupted.push({ target, backupFolder })
     // Without the marker, the process was killed before or after the write, and the file is intact.
-    else await rm(backupFolder, { recursive: true, force: true })
+    else await removePath(backupFolder)
   }
   return interrupted
 }
@@ -92,12 +92,8 @@ function createBackup(target: string, oldBytes: Uint8Array, newBytes: Uint8Array
 
 /** A backup that can't be removed doesn't change the result of the write. */
 function removeBackup(folder: string) {
-  try {
-    rmSync(join(folder, MARKER_NAME), { force: true })
-    rmSync(folder, { recursive: true, force: true })
-  } catch (error) {
-    reportUnexpected(error)
-  }
+  removeLeftoverSync(join(folder, MARKER_NAME), reportUnexpected)
+  removeLeftoverSync(folder, reportUnexpected)
 }
 
 function overwrite(file: number, bytes: Uint8Array) {

@@ -1,5 +1,6 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BuildState } from '../build/channels'
@@ -51,7 +52,7 @@ test('changes by other programs are indexed and reported', async () => {
     () => writeFileSync(car, 'written by a script'),
     ['index', ['Fleet/Fleet/AxClass/Car.xml']],
   )
-  await expectAfter(() => rmSync(car), ['report', { changed: [], removed: [car] }])
+  await expectAfter(() => removePathSync(car), ['report', { changed: [], removed: [car] }])
   await expectAfter(
     () => renameSync(join(folder, 'outside', 'Van'), van),
     ['rescan packages', ['Fleet']],

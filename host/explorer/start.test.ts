@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
@@ -9,7 +10,7 @@ import { startExplorerService } from './start'
 /** The metadata root is the folder AOT of the browse root. */
 function setUp(files: Record<string, string>) {
   const root = tempFolder(files)
-  const moveToRecycleBin = vi.fn(async (path: string) => rmSync(path, { recursive: true }))
+  const moveToRecycleBin = vi.fn(async (path: string) => removePathSync(path))
   const reveal = vi.fn(async () => {})
   const host = testHost({ workspaceRoot: root }, { moveToRecycleBin, reveal })
   const reindexFiles = vi.fn(async () => {})
@@ -26,7 +27,7 @@ function setUp(files: Record<string, string>) {
 
 test('a workspace folder that is gone is named in words', async () => {
   const { root, request } = setUp({})
-  rmSync(root, { recursive: true })
+  removePathSync(root)
   expect(await request('fsops:list', '')).toEqual({ ok: false, error: `the folder ${root} does not exist` })
 })
 
@@ -56,7 +57,7 @@ test('a deletion that outlasts the open folder removes nothing from the views of
   const next = tempFolder({ 'docs/a': '' })
   moveToRecycleBin.mockImplementationOnce(async (path) => {
     openContext.replace({ workspace: { root: next, name: 'next' } })
-    rmSync(path)
+    removePathSync(path)
   })
   await request('fsops:remove', 'docs/a')
   expect([root, next].map((folder) => existsSync(join(folder, 'docs/a')))).toEqual([false, true])

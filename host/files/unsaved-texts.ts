@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { isRecord } from '@tarn-forge/common/type-guards'
@@ -84,7 +85,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
   function remove(isObsolete: (entry: Entry<Page>) => boolean) {
     for (const entry of entries.filter(isObsolete)) {
       waiting.delete(entry)
-      enqueue(() => rm(entry.path, { force: true }))
+      enqueue(() => removePath(entry.path))
     }
     entries = entries.filter((entry) => !isObsolete(entry))
   }

@@ -1,5 +1,6 @@
-import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -251,7 +252,7 @@ test('reading a repository starts no program that its settings name', async () =
   }
   expect(await readAll()).toMatchObject({ ahead: 1, outgoing: [{ message: 'x' }] })
   expect(existsSync(marker)).toBe(false)
-  rmSync(join(repo.root, '.git/objects', parent!.slice(0, 2), parent!.slice(2)))
+  removePathSync(join(repo.root, '.git/objects', parent!.slice(0, 2), parent!.slice(2)))
   await readAll()
   expect(existsSync(marker)).toBe(false)
 

@@ -1,5 +1,5 @@
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempRepo } from '../testing/git-repo'
 import { waitForGit } from './wait-for-git'
@@ -16,7 +16,7 @@ test('a save waits until git has changed the files, but only once for an abandon
   void waitForGit(path).then(onDone)
   await vi.advanceTimersByTimeAsync(1000)
   expect(onDone).not.toHaveBeenCalled()
-  rmSync(join(repo.root, lock))
+  removePathSync(join(repo.root, lock))
   await vi.advanceTimersByTimeAsync(100)
   expect(onDone).toHaveBeenCalledOnce()
 

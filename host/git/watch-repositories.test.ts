@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test } from 'vitest'
 import { repoAt, tempRepo } from '../testing/git-repo'
@@ -58,7 +58,7 @@ test('a repository that is created in a watched folder is noticed and followed',
   // The folder is opened a moment later.
   await expect
     .poll(() => {
-      rmSync(join(repo.root, '.git'), { recursive: true, force: true })
+      removePathSync(join(repo.root, '.git'))
       repo.git('init', '-q')
       return delay(600).then(() => changes)
     })

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createLogFile, logFileNameFor } from './log-file'
@@ -64,7 +65,7 @@ test('a record that cannot be written goes to the console, and logging recovers'
     ['[aot] lost'],
   ])
 
-  rmSync(`${folder}/Logs`)
+  removePathSync(`${folder}/Logs`)
   log.record(record('kept'))
   expect(existsSync(todaysFile(folder))).toBe(true)
 })

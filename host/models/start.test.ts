@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import {
   type ModelDescriptorPatch,
@@ -32,7 +33,7 @@ const FILES = {
 
 function setUp(files: Record<string, string> = FILES, settings = {}) {
   const root = tempFolder(files)
-  const moveToRecycleBin = vi.fn(async (path: string) => rmSync(path, { recursive: true }))
+  const moveToRecycleBin = vi.fn(async (path: string) => removePathSync(path))
   const showMessage = vi.fn(async () => 0)
   const host = testHost(settings, { moveToRecycleBin, showMessage })
   const reindexFiles = vi.fn(async () => {})
@@ -82,7 +83,7 @@ test('the graph lists readable descriptors by file name, with their edges and cl
 
 test('a missing root has an empty graph and no list', async () => {
   const { request, root } = setUp({})
-  rmSync(root, { recursive: true })
+  removePathSync(root)
   expect(await request('models:graph')).toEqual({
     ok: true,
     models: [],

@@ -1,7 +1,9 @@
-import { existsSync, rmSync } from 'node:fs'
-import { copyFile, mkdir, readdir, rm, stat, unlink } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { copyFile, mkdir, readdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { removeLeftoverSync, removePath } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { BuildRecords } from '../build/build-records'
 import { createRunFolder } from '../disk/run-folder'
@@ -28,9 +30,6 @@ export interface PackageOptions {
   onProgress?(message: string): void
   signal?: AbortSignal
 }
-
-/** A virus scanner may still hold the files that were just written. */
-const REMOVAL_OPTIONS = { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }
 
 /**
  * Writes the models' compiled output into a clone of the platform's package template. Call it inside
@@ -70,33 +69,17 @@ export async function createDeployablePackage(
 
 async function withStagingFolder<T>(warnings: string[], work: (staging: string) => Promise<T>): Promise<T> {
   const staging = await createRunFolder(STAGING_PREFIX)
-  function removeAtExit() {
-    try {
-      rmSync(staging, REMOVAL_OPTIONS)
-    } catch {
-      // Throwing would keep the other exit handlers from running.
-    }
-  }
+  // Throwing would keep the other exit handlers from running.
+  const removeAtExit = () => removeLeftoverSync(staging, reportUnexpected)
   process.once('exit', removeAtExit)
   try {
     return await work(staging)
   } finally {
-    await removeStagingFolder(staging).catch((error) => {
+    await removePath(staging).catch((error) => {
       warnings.push(`temporary folder ${staging} could not be removed: ${messageOf(error)}`)
     })
     process.off('exit', removeAtExit)
   }
-}
-
-async function removeStagingFolder(staging: string) {
-  try {
-    // A recursive `rm` starts on all files of a folder at once, which blocks the thread when there are thousands.
-    for await (const { name, isEmptyFolder } of walkTree(staging))
-      if (!isEmptyFolder) await unlink(join(staging, name))
-  } catch {
-    // The removal below retries, and reports what remains.
-  }
-  await rm(staging, REMOVAL_OPTIONS)
 }
 
 /** Returns the number of files copied. */

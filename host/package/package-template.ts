@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { isNonEmptyString } from '@tarn-forge/common/type-guards'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
@@ -45,7 +46,7 @@ export async function cloneTemplate(template: string, staging: string, warnings:
     )
 
   for (const name of [...LICENSE_SCRIPT_NAMES, 'License'])
-    await rm(join(staging, service.name, 'Scripts', name), { recursive: true, force: true })
+    await removePath(join(staging, service.name, 'Scripts', name))
 
   const serviceModelFile = join(staging, SERVICE_MODEL_FILE)
   if (existsSync(serviceModelFile)) {
@@ -59,7 +60,7 @@ export async function cloneTemplate(template: string, staging: string, warnings:
 
 /** The copy of a read-only template file is read-only too, so it is removed first. */
 export async function overwriteClonedFile(path: string, text: string): Promise<void> {
-  await rm(path, { force: true })
+  await removePath(path)
   await writeFile(path, text)
 }
 

@@ -1,8 +1,8 @@
 // Activating, opening and deleting projects.
-import { rm } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
 import { type IpcResult, messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { isInside } from '../disk/inside'
 import type { Declined, ProjectOpenResult } from './channels'
 import type { ProjectServiceDeps } from './project-deps'
@@ -96,7 +96,7 @@ async function removeProjectFile(deps: ProjectServiceDeps, path: string): Promis
       `${messageOf(error)}\n${path}`,
     )
     if (!agreed) return false
-    await deps.changeFiles(() => rm(path, { force: true }))
+    await deps.changeFiles(() => removePath(path))
   }
   return true
 }

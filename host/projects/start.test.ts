@@ -1,7 +1,8 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DesktopShell } from '../shell/desktop-shell'
@@ -80,7 +81,7 @@ test('projects are discovered one level deep, and a deeper one is listed while i
   expect(await names()).toEqual(['A', 'Zoo', 'Deep'])
   expect(await getActiveProjectContext()).toMatchObject({ name: 'Deep', model: 'Fleet' })
 
-  rmSync(join(root, 'x'), { recursive: true })
+  removePathSync(join(root, 'x'))
   expect(await state()).toMatchObject({ active: null, activeMissing: 'x/y/Deep.rnrproj' })
   expect(await getActiveProjectContext()).toBeNull()
   await call('setActive', 5)

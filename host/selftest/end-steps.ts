@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { readdir, rm, rmdir } from 'node:fs/promises'
+import { readdir, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { AotService } from '../aot/aot-service'
 import type { IndexStats } from '../aot/index-protocol'
@@ -58,7 +59,7 @@ export async function cleanupScaffoldFiles(
 }
 
 async function removeArtifact({ path, folderExistedBefore }: ScaffoldArtifact) {
-  await rm(path, { force: true })
+  await removePath(path)
   const folder = dirname(path)
   if (!folderExistedBefore && existsSync(folder) && (await readdir(folder)).length === 0) await rmdir(folder)
 }

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { copyFile, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { defaultAotRoot } from '../environment/default-root'
@@ -7,6 +7,7 @@ import type { SelfTestContext } from './context'
 import { BROKEN_CDATA_LINES, judgeCdata, judgeDefinition } from './language-judges'
 import type { LanguageProbes } from './records/language'
 import { probeRunner } from './run-probe'
+import { removeQuietly } from './temp-folder'
 import { printRecord, printVerdicts, reportingErrors } from './verdict'
 
 const CDATA_FIXTURE = 'ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml'
@@ -34,7 +35,7 @@ export function runCdataSelfTest({ window, aot }: SelfTestContext): Promise<void
       printRecord('cdata', record)
       printVerdicts(judgeCdata(record))
     } finally {
-      if (seeded) await rm(fixturePath, { force: true })
+      if (seeded) await removeQuietly(fixturePath)
     }
   })
 }

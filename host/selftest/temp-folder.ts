@@ -1,6 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { removePath } from '@tarn-forge/common/remove-path'
 
 /** Runs `use` with a new temporary folder, and removes the folder afterwards. */
 export async function withTempFolder(area: string, use: (folder: string) => Promise<void>): Promise<void> {
@@ -13,7 +14,7 @@ export async function withTempFolder(area: string, use: (folder: string) => Prom
 }
 
 export async function removeQuietly(path: string): Promise<void> {
-  await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(() => {
+  await removePath(path).catch(() => {
     // Windows may still hold a file open. A leftover doesn't affect the checks that follow.
   })
 }

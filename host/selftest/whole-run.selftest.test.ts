@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { cpSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { copyFolder } from '@tarn-forge/testing/copy-folder'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFailed, test } from 'vitest'
@@ -21,7 +22,7 @@ const TEST_TIMEOUT_MS = RUN_TIMEOUT_MS + 60_000
 
 test('the self-test passes and leaves the metadata as it was', { timeout: TEST_TIMEOUT_MS }, async () => {
   const aotRoot = tempFolder()
-  cpSync(defaultAotRoot(), aotRoot, { recursive: true })
+  copyFolder(defaultAotRoot(), aotRoot)
   const before = contentsOf(aotRoot)
   const env = { ...(await isolatedEnvironment()), XPP_SELFTEST: '1', XPP_AOT_ROOT: aotRoot }
   const { host, output, exited } = spawnHost(tempFolder(), env)

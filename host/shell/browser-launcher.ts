@@ -1,7 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isRecord, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
@@ -343,7 +344,7 @@ async function assertUnframed(devtools: Devtools) {
 /** Not in the data folder, because the xdg scripts that the browser runs split a path at its spaces. */
 const createTemporaryFolder = () => mkdtemp(join(tmpdir(), 'tarn-forge-install-'))
 
-const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true }).catch(reportUnexpected)
+const removeFolder = (folder: string) => removePath(folder).catch(reportUnexpected)
 
 /** Installing may create shortcuts before the preference removes them. On Linux this keeps them from the user's home. */
 function homeVariables(home: string): NodeJS.ProcessEnv {

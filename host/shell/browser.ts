@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process'
-import { readlinkSync, rmSync } from 'node:fs'
+import { readlinkSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { childEnvironment, killProcessTreeSync } from '@tarn-forge/process-runner'
 import { connectDevtools, DebuggingForbiddenError, type Devtools } from './devtools'
 
@@ -107,7 +108,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 function removeForeignLock(profileFolder: string) {
   const lock = join(profileFolder, 'SingletonLock')
   try {
-    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock)
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) removePathSync(lock)
   } catch {
     // There is no lock; Windows never has one.
   }

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { cp, rename, rm } from 'node:fs/promises'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { cp, rename } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { removeLeftoverSync, removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 import { retryRename } from '../disk/retry-if-locked'
@@ -91,7 +92,7 @@ export async function moveToLocalFolder({ dataFolder, localDataFolder }: DataFol
 /** For a folder on another drive, which can't be renamed. The copy has its final name only once it is complete. */
 async function copyFolder(from: string, to: string) {
   const incomplete = `${to}.incomplete`
-  await rm(incomplete, { recursive: true, force: true })
+  await removePath(incomplete)
   await cp(from, incomplete, { recursive: true })
   await retryRename(incomplete, () => rename(incomplete, to))
   removeInBackground(from)
@@ -101,9 +102,9 @@ async function copyFolder(from: string, to: string) {
 function checkWritable(folder: string) {
   const file = join(folder, `write-test.${process.pid}`)
   writeFileSync(file, '')
-  rmSync(file, { maxRetries: 3 })
+  removeLeftoverSync(file, reportUnexpected)
 }
 
 function removeInBackground(folder: string) {
-  rm(folder, { recursive: true, force: true }).catch(reportUnexpected)
+  removePath(folder).catch(reportUnexpected)
 }

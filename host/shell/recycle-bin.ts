@@ -1,7 +1,9 @@
-import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { cp, lstat, mkdir, rename, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join, parse, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { removePath } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { type ProcessResult, runPowerShell, runProcess } from '@tarn-forge/process-runner'
 import { deletePermanently } from '../disk/delete-permanently'
 
@@ -93,7 +95,7 @@ async function moveToTrash(item: string) {
       await deletePermanently(item)
     })
   } catch (error) {
-    await rm(join(infoFolder, `${name}.trashinfo`))
+    await removePath(join(infoFolder, `${name}.trashinfo`)).catch(reportUnexpected)
     throw error
   }
 }

@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
-import { renameSync, rmSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 
 const isWindows = process.platform === 'win32'
 /** Unix socket paths are limited to about this length. */
@@ -93,5 +94,5 @@ async function removeStaleSocket(address: string) {
     throw error
   }
   if (await isHeld(renamed)) renameSync(renamed, address)
-  else rmSync(renamed)
+  else removePathSync(renamed)
 }

@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { onTeardown } from '@tarn-forge/testing/on-teardown'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
@@ -68,7 +69,7 @@ export async function startHost({
   withOnboarding,
 }: Options = {}): Promise<RunningHost> {
   if (!withOnboarding) skipOnboarding(dataFolder)
-  rmSync(portFile(dataFolder), { force: true })
+  removePathSync(portFile(dataFolder))
   const started = spawnHost(dataFolder, {
     ...REMOTE_DEBUGGING_ENV,
     ...(aotRoot && { XPP_AOT_ROOT: aotRoot }),

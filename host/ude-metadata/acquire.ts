@@ -1,10 +1,11 @@
 import { existsSync, renameSync } from 'node:fs'
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, open, readdir, rename } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isLocked, removePath } from '@tarn-forge/common/remove-path'
 import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
 import type { ChangeFiles } from '../disk/change-files'
-import { isLocked, retryIfLocked, retryRename } from '../disk/retry-if-locked'
+import { retryIfLocked, retryRename } from '../disk/retry-if-locked'
 import { withoutWatches } from '../disk/watch-tree'
 import { extractZip } from '../zip/extract-zip'
 import { defaultUdeAssetsBaseDir, LOG_PREFIX, previousFolderFor, stagingFolderFor } from './assets-folder'
@@ -191,7 +192,7 @@ async function install(unpacked: Unpacked, folder: string, changeFiles: ChangeFi
 
 /** A folder that can't be removed must neither hide the real error nor fail a finished installation. */
 async function remove(path: string, log: Log) {
-  await rm(path, { recursive: true, force: true, maxRetries: 3 }).catch((error: unknown) =>
+  await removePath(path).catch((error: unknown) =>
     log(`${LOG_PREFIX} could not remove ${path}: ${messageOf(error)}`),
   )
 }

@@ -1,9 +1,10 @@
 // The input, arguments and output of ModelUtil.exe, which converts a deployable package to a unified one.
 import { existsSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { MANIFEST_FILE, OPTIONAL_PAYLOAD_FOLDERS } from '../package/package-layout'
 import { readZip } from '../zip/read-zip'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
@@ -67,7 +68,7 @@ export async function rewriteForUnifiedConversion(
     await writeZip(destZipPath, entries, signal)
   } finally {
     // A leftover in the run folder only costs space.
-    await rm(innerPath).catch(() => {})
+    await removePath(innerPath).catch(() => {})
   }
   return { ok: true, zipPath: destZipPath, module: model }
 }

@@ -1,6 +1,7 @@
-import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 
 /** Appends one event to the proof log as a JSON line. */
@@ -33,7 +34,7 @@ function resolveLogPath(dataFolder: string, env: NodeJS.ProcessEnv): string | nu
   if (override && existsSync(override)) return readCanaryMarker(override) ?? defaultLog
   if (!existsSync(marker)) return null
   const log = readCanaryMarker(marker) ?? defaultLog
-  bestEffort(() => rmSync(marker))
+  bestEffort(() => removePathSync(marker))
   return log
 }
 

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { createReadStream, existsSync, readFileSync, rmSync } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { createReadStream, existsSync, readFileSync } from 'node:fs'
+import { mkdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { removeLeftoverSync, removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { retryRename } from '../disk/retry-if-locked'
 import type { DesktopShell } from '../shell/desktop-shell'
@@ -92,7 +93,7 @@ export async function createUpdater(
   async function downloadInstaller(release: Release) {
     const partial = `${installer}.partial`
     await mkdir(folder, { recursive: true })
-    await rm(partial, { force: true })
+    await removePath(partial)
     try {
       await downloadFile(new URL(release.url, feedUrl), partial, (percent) =>
         events.emit({ type: 'download-progress', percent }),
@@ -100,7 +101,7 @@ export async function createUpdater(
       if (!(await hasChecksum(partial, release))) throw discardDownload()
       await retryRename(partial, () => rename(partial, installer), { isNew: true })
     } finally {
-      await rm(partial, { force: true })
+      await removePath(partial).catch(reportUnexpected)
     }
   }
 
@@ -124,13 +125,13 @@ export async function createUpdater(
   async function removeObsoleteInstaller() {
     verified = undefined
     // Windows locks an installer that is still running after the relaunch; the next check retries.
-    await rm(installer, { force: true }).catch(() => {})
+    await removePath(installer).catch(() => {})
   }
 
   /** Deletes the installer and returns the error to throw. */
   function discardDownload(): Error {
     verified = undefined
-    rmSync(installer, { force: true })
+    removeLeftoverSync(installer, reportUnexpected)
     return new Error(VERIFICATION_FAILED)
   }
 }

@@ -1,10 +1,10 @@
-import { rmSync } from 'node:fs'
-import { readFile, rm } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createOutputBatcher } from '@tarn-forge/common/output-batcher'
+import { removeLeftoverSync, removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { listNames } from '@tarn-forge/common/truncate'
 import { splitList } from '@tarn-forge/process-runner'
@@ -85,7 +85,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     shutDown() {
       if (!activeRun) return
       operation.cancel('the application is quitting')
-      rmSync(resultFileOf(activeRun), { force: true })
+      removeLeftoverSync(resultFileOf(activeRun), reportUnexpected)
     },
   }
 
@@ -238,7 +238,6 @@ function resultFileOf({ handle }: Run): string {
 /** Reads and removes the file. Without a readable one it returns '', and the run relies on the console output. */
 async function takeResultFile(path: string): Promise<string> {
   const text = await readFile(path, 'utf8').catch(() => '')
-  // On Windows, the file stays locked briefly after the runner was killed.
-  await rm(path, { force: true, maxRetries: 3, recursive: true }).catch(reportUnexpected)
+  await removePath(path).catch(reportUnexpected)
   return text
 }

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { runProcess } from '@tarn-forge/process-runner'
@@ -122,7 +123,6 @@ async function withLogFolder(work: (logFolder: string) => Promise<void>): Promis
   try {
     await work(logFolder)
   } finally {
-    // On Windows, files stay locked briefly after their process was killed.
-    await rm(logFolder, { recursive: true, force: true, maxRetries: 5 }).catch(reportUnexpected)
+    await removePath(logFolder).catch(reportUnexpected)
   }
 }

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { renameSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
+import { renameSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { IndexCancelledError, indexFiles, indexFolderTiered, reindexChangedAsync } from './indexing'
@@ -117,7 +118,7 @@ test('a sweep finds new, changed, renamed and removed files, and nothing when no
   const classes = join(root, 'Fleet/Fleet/AxClass')
   writeFileSync(join(classes, 'Car.xml'), classFile('Car', 'return;'))
   renameSync(join(classes, 'Van.xml'), join(classes, 'Bus.xml'))
-  rmSync(join(root, 'Fleet/Fleet/AxEnum'), { recursive: true })
+  removePathSync(join(root, 'Fleet/Fleet/AxEnum'))
   const stats = await reindexChangedAsync(index, root)
   expect(stats).toMatchObject({ reindexed: 2, removed: 2, skipped: 1 })
   expect(stats.mismatchSamples).toEqual([expect.stringContaining('Fleet/Fleet/AxClass/Car.xml')])
@@ -138,7 +139,7 @@ test('files that are indexed, renamed or deleted during a sweep are listed once'
     await indexFolderTiered(index, root)
     const path = (name: string) => join(root, 'Fleet/Fleet', name)
     writeFileSync(path('AxClass/Bike.xml'), classFile('Bike'))
-    rmSync(path('AxTable/Old.xml'))
+    removePathSync(path('AxTable/Old.xml'))
 
     endBatchAfterEachStep()
     batches = 0

@@ -12,7 +12,8 @@ const asReparsePoint = (entry: Dirent) =>
 
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>()
-  const readdirSync = (path: string) => fs.readdirSync(path, { withFileTypes: true }).map(asReparsePoint)
+  const readdirSync = (path: string, options?: object) =>
+    options ? fs.readdirSync(path, { withFileTypes: true }).map(asReparsePoint) : fs.readdirSync(path)
   return { ...fs, readdirSync }
 })
 vi.mock('node:fs/promises', async (original) => {

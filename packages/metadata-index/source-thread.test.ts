@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events'
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { MessageChannel, receiveMessageOnPort } from 'node:worker_threads'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test } from 'vitest'
 import { serveSourceThread } from './serve-source-thread'
@@ -78,7 +78,7 @@ test.skipIf(process.platform === 'win32')(
       index.close()
     })
     serveSourceThread({ path: join(folder, 'x.source.db'), port: port2, state: new Int32Array(2) })
-    rmSync(folder, { recursive: true })
+    removePathSync(folder)
     send({ files: [{ id: 1, path: null, isEscaped: false }], withNames: false, isUrgent: true })
     expect(await once(port1, 'message')).toEqual([
       { task: 'files', count: 1, unreadable: [], error: undefined },

@@ -1,5 +1,6 @@
-import { closeSync, copyFileSync, openSync, rmSync, statSync, writeSync } from 'node:fs'
+import { closeSync, copyFileSync, openSync, statSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
@@ -49,7 +50,7 @@ test.each(['missing', 'from another index'])(
     const { path, index } = await storedIndex()
     index.close()
     const sourcePath = path.replace('.db', '.source.db')
-    rmSync(sourcePath)
+    removePathSync(sourcePath)
     if (state !== 'missing') {
       const other = await storedIndex()
       other.index.close()

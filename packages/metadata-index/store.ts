@@ -1,6 +1,7 @@
 import { randomInt } from 'node:crypto'
-import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import Database from 'better-sqlite3'
 import { INDEX_SCHEMA_VERSION, SCHEMA, SOURCE_SCHEMA } from './schema'
 import { createDirectIndexer, type SourceIndexer } from './source-indexer'
@@ -93,7 +94,7 @@ export function openIndexForReading(path: string, timeout = BUSY_TIMEOUT_MS): In
  */
 export function openEmptyIndex(
   path: string,
-  remove: (file: string) => void = rmSync,
+  remove: (file: string) => void = removePathSync,
   startSourceThread?: StartSourceThread,
 ): WritableIndex {
   for (const file of [path, sourceFileOf(path)]) {

@@ -1,5 +1,6 @@
-import { cpSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { copyFolder } from '@tarn-forge/testing/copy-folder'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
@@ -14,14 +15,14 @@ test('a missing metadata folder is reported, and "Try again" indexes it once it 
   const aotRoot = join(tempFolder(), 'away')
   const { page } = await startApplication({ aotRoot })
   await expect.poll(() => rows(page)).toEqual([expect.stringContaining(aotRoot), 'Try again'])
-  cpSync('samples', aotRoot, { recursive: true })
+  copyFolder('samples', aotRoot)
   await page.click('#aot-tree .row:not(.tree-message)')
   await expect.poll(() => rows(page)).toEqual(['ApplicationSuite', 'DemoFleet'])
 })
 
 test('a class opens by keyboard; after a save the tree updates and keeps its selection', async () => {
   const aotRoot = tempFolder()
-  cpSync('samples', aotRoot, { recursive: true })
+  copyFolder('samples', aotRoot)
   const file = join(aotRoot, 'DemoFleet/DemoFleet/AxClass/DemoRentalService.xml')
   const { page } = await startApplication({ aotRoot })
   await page.waitForFunction(() => document.querySelector('#aot-tree')!.textContent!.includes('DemoFleet'))

@@ -1,15 +1,8 @@
 // Installs the stand-ins for a build into the `bin` of a package store, and prints their paths as JSON.
 // The store is the metadata folder itself unless a second folder is given. A metadata folder that doesn't exist is
 // created from the samples; with a separate store, Microsoft's package among them goes there.
-import {
-  cpSync,
-  createWriteStream,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-} from 'node:fs'
+import { createWriteStream, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { cp } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { fileURLToPath } from 'node:url'
@@ -26,7 +19,7 @@ if (!root) {
 }
 if (!existsSync(root)) {
   for (const name of readdirSync(SAMPLES))
-    cpSync(join(SAMPLES, name), join(name === 'ApplicationSuite' ? store : root, name), { recursive: true })
+    await cp(join(SAMPLES, name), join(name === 'ApplicationSuite' ? store : root, name), { recursive: true })
 }
 
 // On Windows the launchers are batch files, which are found without ".exe".

@@ -1,7 +1,9 @@
-import { existsSync, lstatSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
 import { refreshIndex } from './index-refresh'
 import { DISCARD_FOLDER, JOURNAL, staysInside } from './interrupted-change'
@@ -66,7 +68,7 @@ export function finishInterruptedDiscard(repo: Repository): void {
     )
   } finally {
     // A file that can't be replaced would otherwise make every later request fail.
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+    removeLeftoverSync(folder, reportUnexpected)
   }
 }
 
@@ -86,7 +88,7 @@ function replaceFiles(repo: Repository, rows: StatusRow[], mayChange: (path: str
     writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
     applyJournal(repo, journal, mayChange)
   } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+    removeLeftoverSync(folder, reportUnexpected)
   }
 }
 
@@ -125,7 +127,7 @@ function applyJournal(
     // If the process was killed, some files have already been moved.
     if (lstatSync(file, { throwIfNoEntry: false })) moveFile(file, workTreePath(repo, path))
   })
-  discardEach(removed, (path) => rmSync(workTreePath(repo, path), { recursive: true, force: true }))
+  discardEach(removed, (path) => removePathSync(workTreePath(repo, path)))
   const [first] = failures
   if (!first) return
   const others = failures.length > 1 ? ` and ${failures.length - 1} more` : ''

@@ -1,7 +1,9 @@
-import { existsSync, lstatSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { removeLeftoverSync } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
 import { initRepository, openRepository, type Repository } from 'es-git'
 import type { GitStatusResult } from '../channels'
@@ -96,7 +98,7 @@ const methods: {
       return await init(args)
     } catch (error) {
       // What is left would count as a repository, and a second attempt would do nothing.
-      for (const path of created) rmSync(path, { recursive: true, force: true, maxRetries: 3 })
+      for (const path of created) removeLeftoverSync(path, reportUnexpected)
       throw error
     }
   },

@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto'
-import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { retryIfLocked } from '../../disk/retry-if-locked'
 
 /** The version that an index entry gets, or null to remove the entry. */
@@ -38,9 +40,9 @@ export function replaceIndex(path: string, edit: (content: Buffer) => Buffer | n
     if (content) {
       writeFileSync(lock, content)
       retryIfLocked(() => renameSync(lock, path))
-    } else rmSync(lock)
+    } else removePathSync(lock)
   } catch (error) {
-    rmSync(lock, { force: true })
+    removeLeftoverSync(lock, reportUnexpected)
     throw error
   }
 }

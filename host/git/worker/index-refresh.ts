@@ -1,5 +1,7 @@
-import { readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removeLeftoverSync } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { openRepository, type Repository } from 'es-git'
 import { createRunFolder } from '../../disk/run-folder'
 import { replaceIndex } from './index-file'
@@ -45,6 +47,6 @@ export async function refreshIndex(
     // A missing, locked or read-only index only leaves the cache stale, and the status reports a damaged one.
   } finally {
     if (gitDir) setConversion(gitDir, undefined)
-    if (gitDir) rmSync(gitDir, { recursive: true, force: true, maxRetries: 3 })
+    if (gitDir) removeLeftoverSync(gitDir, reportUnexpected)
   }
 }

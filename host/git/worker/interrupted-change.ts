@@ -1,7 +1,9 @@
-import { existsSync, lstatSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, statSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
 import { isRunning } from '../../disk/run-folder'
 import { checkRepoPaths } from '../repo-paths'
@@ -21,6 +23,8 @@ const MIN_LOCK_AGE_MS = 5000
 
 /** The repositories that this process is changing. */
 const ownedHere = new Set<string>()
+/** The owner files of finished changes that couldn't be removed, because another program had them open. */
+const finishedOwners = new Set<string>()
 
 /** Runs `change`, which takes git's locks. If the process is killed meanwhile, `releaseRepository` removes them. */
 export async function ownRepository<T>(repo: Repository, change: () => T | Promise<T>): Promise<T> {
@@ -31,15 +35,16 @@ export async function ownRepository<T>(repo: Repository, change: () => T | Promi
     if (errorCode(error) === 'EEXIST')
       throw new Error('another program is changing this repository — try again', { cause: error })
     // A full disk still takes the empty file.
-    rmSync(path, { force: true })
+    removeLeftoverSync(path, reportUnexpected)
     throw error
   }
+  finishedOwners.delete(path)
   ownedHere.add(path)
   try {
     return await change()
   } finally {
     ownedHere.delete(path)
-    rmSync(path, { force: true })
+    removeLeftoverSync(path, () => finishedOwners.add(path))
   }
 }
 
@@ -54,6 +59,10 @@ export async function releaseRepository(
   const path = join(gitDir, OWNER_FILE)
   const started = statSync(path, { throwIfNoEntry: false })?.mtimeMs
   if (started === undefined) return true
+  if (finishedOwners.has(path)) {
+    removeLeftoverSync(path, reportUnexpected)
+    return true
+  }
   if (isOwned(gitDir)) return false
   const locks = LOCK_NAMES.map((name) => join(gitDir, name))
   const branch = readGitFile(gitDir, 'HEAD').replace(/^ref: /, '')
@@ -65,9 +74,9 @@ export async function releaseRepository(
     const locked = statSync(lock, { throwIfNoEntry: false })?.mtimeMs
     if (locked === undefined || locked < started) continue
     await delay(Math.max(0, locked + minLockAgeMs - Date.now()))
-    rmSync(lock, { force: true })
+    removePathSync(lock)
   }
-  rmSync(path, { force: true })
+  removePathSync(path)
   return true
 }
 
@@ -92,8 +101,7 @@ export function isInterrupted(gitDir: string): boolean {
  * prepared journal could otherwise change any file of the user.
  */
 export function dropJournals(repo: Repository): void {
-  for (const name of [SWITCH_FOLDER, DISCARD_FOLDER])
-    rmSync(join(repo.path(), name), { recursive: true, force: true, maxRetries: 3 })
+  for (const name of [SWITCH_FOLDER, DISCARD_FOLDER]) removePathSync(join(repo.path(), name))
 }
 
 /**

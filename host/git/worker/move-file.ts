@@ -1,6 +1,16 @@
-import { cpSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import {
+  copyFileSync,
+  lstatSync,
+  lutimesSync,
+  mkdirSync,
+  readlinkSync,
+  renameSync,
+  symlinkSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { removeLeftoverSync } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { retryIfLocked } from '../../disk/retry-if-locked'
 import { temporaryFileBeside } from '../../disk/temporary-file'
 
@@ -19,11 +29,14 @@ export function moveFile(from: string, to: string): void {
     } finally {
       temporary.dispose()
     }
-    rmSync(from)
+    removeLeftoverSync(from, reportUnexpected)
   }
 }
 
 /** Copies a file or symbolic link with its timestamps, from which git recognises an unchanged file. */
 export function copyFile(from: string, to: string): void {
-  cpSync(from, to, { verbatimSymlinks: true, preserveTimestamps: true })
+  const stats = lstatSync(from)
+  if (stats.isSymbolicLink()) symlinkSync(readlinkSync(from), to)
+  else copyFileSync(from, to)
+  lutimesSync(to, stats.atime, stats.mtime)
 }

@@ -5,11 +5,12 @@ import {
   readFileSync,
   readlinkSync,
   rmdirSync,
-  rmSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
 import { JOURNAL, SWITCH_FOLDER, staysInside } from './interrupted-change'
 import { readGitFile } from './merge-state'
@@ -48,7 +49,7 @@ export function undoableSwitch(
     journal = { target, files }
     writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
   } catch (error) {
-    rmSync(folder, { recursive: true, force: true })
+    removeLeftoverSync(folder, reportUnexpected)
     throw error
   }
   try {
@@ -58,7 +59,7 @@ export function undoableSwitch(
     undo(repo, folder, journal)
     throw error
   }
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  removeLeftoverSync(folder, reportUnexpected)
 }
 
 /** Takes back what a switch had changed when its process was killed. */
@@ -67,7 +68,7 @@ export function undoInterruptedSwitch(repo: Repository): void {
   if (!existsSync(folder)) return
   const journal = readJournal(folder)
   if (journal && readGitFile(repo.path(), 'HEAD') !== `ref: ${journal.target}`) undo(repo, folder, journal)
-  else rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  else removeLeftoverSync(folder, reportUnexpected)
 }
 
 /** Without a journal the copies are incomplete, and no file has been changed yet. */
@@ -97,7 +98,7 @@ function undo(repo: Repository, folder: string, { files, target }: Journal) {
 
   for (const { path, existed } of files) {
     if (existed || !statInWorkTree(repo, path) || !wasSwitched(path)) continue
-    rmSync(workTreePath(repo, path))
+    removePathSync(workTreePath(repo, path))
     removeEmptyFolders(repo, dirname(path))
   }
   for (const [position, { path, existed }] of files.entries()) {
@@ -107,7 +108,7 @@ function undo(repo: Repository, folder: string, { files, target }: Journal) {
       moveFile(copy, workTreePath(repo, path))
   }
   if (wasIndexSwitched) moveFile(join(folder, 'index'), join(repo.path(), 'index'))
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  removeLeftoverSync(folder, reportUnexpected)
 }
 
 /** Returns undefined if nothing is at the path, and null for a folder. */
