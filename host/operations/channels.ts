@@ -15,6 +15,8 @@ export interface LroSnapshot {
   /** A cancel has been requested, and another one stops the step that is still running. */
   canCancelAgain?: boolean
   cancellable: boolean
+  /** Quitting ends it midway, so the user is asked first. */
+  asksBeforeQuit?: boolean
   startedAt: string
   finishedAt: string | null
   outcome: LroOutcome | null

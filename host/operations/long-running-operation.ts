@@ -20,6 +20,8 @@ interface LongRunningOperationOptions {
   log: Pick<LogFile, 'record' | 'newOpId'>
   /** Null keeps the operation out of the task center. */
   registry: LroRegistry | null
+  /** Whether the user is asked before quitting ends it. */
+  asksBeforeQuit?: boolean
   /** Runs on every cancel, before the signal is aborted. */
   onCancel?: () => void
   /**
@@ -43,7 +45,7 @@ const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavaila
  * Every operation that began must be finished, even a cancelled one: until then no other can begin.
  */
 export function createLongRunningOperation(options: LongRunningOperationOptions) {
-  const { channel, kind, registry, onCancel, onCancelAgain } = options
+  const { channel, kind, registry, asksBeforeQuit, onCancel, onCancelAgain } = options
   let active: { opId: string; controller: AbortController; cancelled: boolean } | null = null
 
   function log(level: 'info' | 'warn' | 'error', msg: string, opId?: string) {
@@ -91,7 +93,7 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
       active = operation
       const { opId, controller } = operation
       log('info', `${kind} started${detail ? `: ${detail}` : ''}`, opId)
-      registry?.track({ opId, kind, channel, label, progress, cancellable, cancel })
+      registry?.track({ opId, kind, channel, label, progress, cancellable, asksBeforeQuit, cancel })
       return {
         ok: true,
         handle: {

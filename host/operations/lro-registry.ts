@@ -17,7 +17,10 @@ export interface LroRegistry {
 }
 
 interface LroEntry
-  extends Pick<LroSnapshot, 'opId' | 'kind' | 'channel' | 'label' | 'progress' | 'cancellable'> {
+  extends Pick<
+    LroSnapshot,
+    'opId' | 'kind' | 'channel' | 'label' | 'progress' | 'cancellable' | 'asksBeforeQuit'
+  > {
   cancel(reason?: string): boolean
 }
 
@@ -34,16 +37,12 @@ export function createLroRegistry(historyCap = 50): LroRegistry {
     subscribe: changed.on,
     cancel: (opId, reason) => live.get(opId)?.cancel(reason) ?? false,
 
-    track({ opId, kind, channel, label, progress, cancellable, cancel }) {
+    track({ cancel, ...entry }) {
+      const { opId } = entry
       const op: LroSnapshot = {
-        opId,
-        kind,
-        channel,
-        label,
+        ...entry,
         state: 'running',
-        progress,
         cancelRequested: false,
-        cancellable,
         startedAt: new Date().toISOString(),
         finishedAt: null,
         outcome: null,

@@ -40,6 +40,8 @@ interface Dependencies {
   overlayScript: string
   zoomFolder: string
   pageStorage: PageStorage
+  /** Asked before the last window closes. */
+  mayQuit(): Promise<boolean>
   /** Opens an external URL that a page tried to open in a new window. */
   openLink(address: string): void
   /** Called when the browser exits unexpectedly while windows are open. */
@@ -76,6 +78,7 @@ export function createBrowserWindows(
     overlayScript,
     zoomFolder,
     pageStorage,
+    mayQuit,
     openLink,
     onCrash,
   }: Dependencies,
@@ -257,6 +260,8 @@ export function createBrowserWindows(
       webApp: browser.webApp,
       setZoom,
       geometryStore,
+      isLastWindow: () => windows.size === 1,
+      mayQuit,
     })
     windows.set(target.targetId, window)
     byFocus.push(window)

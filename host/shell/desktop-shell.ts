@@ -47,8 +47,10 @@ export interface DesktopShell {
   /** Opens an http: or https: address in the user's own browser; refuses every other scheme. */
   openLink(address: string): Promise<void>
 
+  /** The guard is asked before the last window closes, and before `quit`. */
+  setQuitGuard(guard: QuitGuard): void
   /**
-   * Asks every window whether it may close, and does nothing if one refuses. Otherwise waits for the work given to
+   * Asks the quit guard and every window, and does nothing if one refuses. Otherwise waits for the work given to
    * `finishBeforeQuit`, runs the will-quit listeners, closes the browser and exits.
    */
   quit(): Promise<void>
@@ -140,6 +142,9 @@ export interface LeaveGuard {
   /** The user has agreed to lose the unsaved edits, and the page is about to go. */
   discardUnsaved(): void
 }
+
+/** The same questions for what no window owns, such as running work. */
+export type QuitGuard = Pick<LeaveGuard, 'mayLeave' | 'unsavedState'>
 
 /** The globals through which a preload script talks to the host. It hides them before the page's code runs. */
 export const PAGE_SEND = '__tarnForgeSend'

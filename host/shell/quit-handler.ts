@@ -3,7 +3,7 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { BrowserWindows } from './browser-windows'
 import { confirmQuit } from './confirm-quit'
-import type { DesktopShell } from './desktop-shell'
+import type { DesktopShell, QuitGuard } from './desktop-shell'
 
 interface Dependencies {
   windows: BrowserWindows
@@ -14,7 +14,9 @@ interface Dependencies {
 }
 
 interface QuitHandler
-  extends Pick<DesktopShell, 'quit' | 'finishBeforeQuit' | 'onQuitDelayed' | 'onWillQuit'> {
+  extends Pick<DesktopShell, 'quit' | 'setQuitGuard' | 'finishBeforeQuit' | 'onQuitDelayed' | 'onWillQuit'> {
+  /** Asks the quit guard. */
+  mayQuit(): Promise<boolean>
   /** True from when it is certain that the application quits. */
   isQuitting(): boolean
   /** Logs the reason and exits. The result never settles, so callers waiting for a window report nothing more. */
@@ -33,6 +35,7 @@ export function createQuitHandler({ windows, isUnattended, releaseAndExit }: Dep
   const quitDelayed = createEmitter<[work: string]>()
   const runningWork = new Map<Promise<unknown>, string>()
   let quitListeners: (() => unknown)[] = []
+  let quitGuard: QuitGuard | undefined
   let isShuttingDown = false
   let quitting: Promise<void> | undefined
   let interruptedAt: number | undefined
@@ -51,7 +54,7 @@ export function createQuitHandler({ windows, isUnattended, releaseAndExit }: Dep
   }
 
   async function askAndQuit() {
-    if (!(await confirmQuit(windows.all))) return
+    if (!(await confirmQuit(() => [...(quitGuard ? [quitGuard] : []), ...windows.all()]))) return
     for (const window of windows.all()) window.discardUnsaved()
     await shutDown(0)
   }
@@ -71,7 +74,7 @@ export function createQuitHandler({ windows, isUnattended, releaseAndExit }: Dep
     interruptedAt = Date.now()
     const hint = setTimeout(() => {
       if (isShuttingDown) return
-      console.log('A window asks about unsaved changes. Press Ctrl+C again to quit now and keep them.')
+      console.log('A window asks before it closes. Press Ctrl+C again to quit now; unsaved changes are kept.')
       windows.latest()?.focus()
     }, SAME_INTERRUPT_MS)
     await quit().finally(() => clearTimeout(hint))
@@ -113,6 +116,10 @@ export function createQuitHandler({ windows, isUnattended, releaseAndExit }: Dep
 
   return {
     quit,
+    setQuitGuard(guard) {
+      quitGuard = guard
+    },
+    mayQuit: async () => !quitGuard || quitGuard.mayLeave(),
     finishBeforeQuit(name, work) {
       runningWork.set(work, name)
       const remove = () => runningWork.delete(work)

@@ -41,6 +41,8 @@ interface Dependencies {
   webApp: WebApp | undefined
   setZoom(windowId: number, factor: number): Promise<void>
   geometryStore: GeometryStore
+  isLastWindow(): boolean
+  mayQuit(): Promise<boolean>
 }
 
 /** Longer than anyone holds a key down. */
@@ -64,6 +66,8 @@ export async function createShellWindow(
     webApp,
     setZoom,
     geometryStore,
+    isLastWindow,
+    mayQuit,
   }: Dependencies,
 ): Promise<BrowserWindow> {
   const readyToShow = createEmitter<[]>()
@@ -226,6 +230,8 @@ export async function createShellWindow(
   }
   async function close() {
     if (!(await mayLeave())) return
+    // Checked only now, because several windows can be closing at once.
+    if (isOpen && isLastWindow() && !(await mayQuit())) return
     guard?.discardUnsaved()
     destroy()
   }

@@ -4,6 +4,7 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import type { Page } from 'puppeteer-core'
 import { afterAll, expect, test, vi } from 'vitest'
 import { connectToBrowser, REMOTE_DEBUGGING_ENV } from '../testing/application'
+import { dialogShows } from '../testing/dialog-shows'
 import { openLink } from './desktop-files'
 import { PAGE_RECEIVE, PAGE_SEND, type ShellWindow } from './desktop-shell'
 import { startDesktopShell } from './start-shell'
@@ -59,18 +60,6 @@ async function openPage(): Promise<{ window: ShellWindow; page: Page }> {
   }
   // Retried because Puppeteer learns of opened and closed windows later than the shell does.
   return { window, page: await vi.waitFor(findPage, 30_000) }
-}
-
-/** Waits until the shell's dialog layer shows these texts in sequence. */
-async function dialogShows(page: Page, ...texts: string[]): Promise<void> {
-  const session = await page.createCDPSession()
-  const shownTexts = async () => {
-    const { root } = await session.send('DOM.getDocument', { depth: -1, pierce: true })
-    const dialogs = JSON.stringify(root).match(/"nodeName":"DIALOG".*/)?.[0] ?? ''
-    const shown = [...dialogs.matchAll(/"nodeName":"#text".*?"nodeValue":"(.*?)"/g)].map(([, text]) => text)
-    return shown.join(' | ')
-  }
-  await expect.poll(shownTexts).toContain(texts.join(' | '))
 }
 
 test('a window can be closed while it reloads, and the next one still opens', async () => {

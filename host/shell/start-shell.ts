@@ -96,6 +96,7 @@ export async function startDesktopShell({
     overlayScript: readFileSync(builtFile('shell-overlay.js'), 'utf8'),
     zoomFolder: join(dataFolder, 'zoom'),
     pageStorage,
+    mayQuit: () => quitHandler.mayQuit(),
     openLink: (address) => void openLink(address).catch(reportUnexpected),
     onCrash: (reason) =>
       quitHandler.exitWithError(
@@ -166,6 +167,7 @@ export async function startDesktopShell({
     moveToRecycleBin,
     openLink,
     quit: quitHandler.quit,
+    setQuitGuard: quitHandler.setQuitGuard,
     finishBeforeQuit: quitHandler.finishBeforeQuit,
     onQuitDelayed: quitHandler.onQuitDelayed,
     onWillQuit: quitHandler.onWillQuit,

@@ -34,6 +34,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     windows: () => [page.window],
     finishBeforeQuit: (_name, work) => work,
     onQuitDelayed: () => () => {},
+    setQuitGuard() {},
     onWillQuit: willQuit.on,
     onWindowOpened: () => () => {},
     setMenu: (rows) => {
