@@ -181,7 +181,12 @@ describe('under a UDE profile', () => {
   })
 
   test('a cancel during the probe starts nothing; a later one detaches', async () => {
-    const hooks = { run: vi.fn<UdeSyncHooks['run']>(() => new Promise<never>(() => {})) }
+    const hooks = {
+      run: vi.fn<UdeSyncHooks['run']>((link) => {
+        link('4711-abcd')
+        return new Promise<never>(() => {})
+      }),
+    }
     const { run, cancel } = setUpCloud(hooks)
     const early = run(FULL)
     cancel()
@@ -191,7 +196,11 @@ describe('under a UDE profile', () => {
     const running = run(FULL)
     await vi.waitFor(() => expect(hooks.run).toHaveBeenCalled())
     cancel()
-    expect(await running).toEqual({ ...refusal('CONTINUES'), detached: true })
+    expect(await running).toEqual({
+      ...refusal('4711-abcd'),
+      detached: true,
+      correlationIds: ['4711-abcd'],
+    })
     expect(hooks.run.mock.lastCall?.[1].aborted).toBe(true)
   })
 })

@@ -44,7 +44,13 @@ export interface SyncService {
 
 export function createSyncService(deps: SyncServiceDeps): SyncService {
   const { log, operations: registry } = deps
-  const operation = createLongRunningOperation({ channel: 'aos', kind: 'db sync', log, registry })
+  const operation = createLongRunningOperation({
+    channel: 'aos',
+    kind: 'db sync',
+    log,
+    registry,
+    asksBeforeQuit: true,
+  })
 
   async function sync(
     request: SyncRequest,
@@ -54,7 +60,7 @@ export function createSyncService(deps: SyncServiceDeps): SyncService {
     const { signal } = handle
     const refusal = await deps.foreignFolder()
     if (refusal) return refused(refusal)
-    if (deps.profileKind() === 'ude') return syncInCloud(request, deps.ude?.(), deps.onOutput, signal)
+    if (deps.profileKind() === 'ude') return syncInCloud(request, deps.ude?.(), signal)
     return syncLocally(request, deps, signal, {
       signal: AbortSignal.any([signal, waitSignal]),
       onWait: operation.onWait(handle, (reason) => deps.onOutput(`\n${framed(reason)}\n`)),

@@ -20,7 +20,8 @@ export interface SyncRequest {
   builtSince?: number
 }
 
-/** `correlationIds` identify a cloud-side sync on the server. `detached` means that it continues after a cancel. */
+/** `correlationIds` identify a cloud-side sync on the server. `detached` means that it
+ * may continue after a cancel. */
 export type SyncResult = Result<{ correlationIds?: string[] }, { detached?: true; correlationIds?: string[] }>
 
 export type SyncProcessResult = Result

@@ -1,4 +1,6 @@
 import { once } from 'node:events'
+import { detachedMessage } from '../deploy/detached-message'
+import type { LinkOperation } from '../deploy/pipeline'
 import { CANCELLED_BEFORE_START, refused, type SyncEnding } from './sync-ending'
 import type { SyncRequest } from './sync-types'
 
@@ -6,9 +8,12 @@ import type { SyncRequest } from './sync-types'
 export interface UdeSyncHooks {
   /** Checks that `pac` can run a sync, and signs in. */
   prepare(signal: AbortSignal): Promise<{ ok: boolean; reason?: string; detail?: string }>
-  /** The signal ends only the local monitoring: the service detaches at once and ignores the result. */
+  /**
+   * The signal ends only the local monitoring: the service detaches at once and ignores the result. `link` receives the
+   * server's identifier of the sync as soon as it is known.
+   */
   run(
-    onOutput: (text: string) => void,
+    link: LinkOperation,
     signal: AbortSignal,
   ): Promise<{ ok: boolean; reason?: string; correlationIds?: string[] }>
   /** Called once after `prepare`, however the sync ended. */
@@ -19,26 +24,18 @@ export const UDE_SYNC_UNAVAILABLE =
   'UDE database sync requires the Power Platform CLI (pac), which is not available — cloud-side sync runs via pac package deploy --db-sync Full once the .NET Full Framework pac is installed and signed in.'
 const PROJECT_SCOPE_UNAVAILABLE =
   'project-scope (partial) database sync is not available on UDE profiles — cloud-side sync only runs FULL (pac package deploy --db-sync Full); run a full database sync, or use a local onebox profile for synclist scopes'
-const DETACHED =
-  "local monitoring stopped; the cloud-side database sync CONTINUES on the environment and cannot be cancelled from here — track the final result in the environment's Operation history."
 
 export async function syncInCloud(
   { model, scope }: SyncRequest,
   hooks: UdeSyncHooks | undefined,
-  onOutput: (text: string) => void,
   signal: AbortSignal,
 ): Promise<SyncEnding> {
   if (scope.scope === 'project') return refused(PROJECT_SCOPE_UNAVAILABLE)
   if (!hooks) return refused(UDE_SYNC_UNAVAILABLE)
-  return runHooks(model, hooks, onOutput, signal).finally(hooks.end)
+  return runHooks(model, hooks, signal).finally(hooks.end)
 }
 
-async function runHooks(
-  model: string,
-  hooks: UdeSyncHooks,
-  onOutput: (text: string) => void,
-  signal: AbortSignal,
-): Promise<SyncEnding> {
+async function runHooks(model: string, hooks: UdeSyncHooks, signal: AbortSignal): Promise<SyncEnding> {
   const pac = await hooks.prepare(signal)
   // A check that was cancelled proves nothing.
   if (!pac.ok && !signal.aborted) {
@@ -49,11 +46,13 @@ async function runHooks(
   if (signal.aborted) return CANCELLED_BEFORE_START
 
   const cancelled = once(signal, 'abort').then(() => undefined)
-  const finished = await Promise.race([cancelled, hooks.run(onOutput, signal)])
+  const linkedIds: string[] = []
+  const finished = await Promise.race([cancelled, hooks.run((id) => linkedIds.push(id), signal)])
   // A hook that does watch the signal may fail because of the cancel, while the sync still continues.
   if (!finished || (signal.aborted && !finished.ok)) {
-    const result = { ok: false, reason: DETACHED, detached: true } as const
-    return { outcome: 'cancelled', summary: `${model}: detached — ${DETACHED}`, result }
+    const reason = detachedMessage('the database sync', linkedIds)
+    const result = { ok: false, reason, detached: true, correlationIds: linkedIds } as const
+    return { outcome: 'cancelled', summary: `${model}: detached — ${reason}`, result }
   }
 
   const { correlationIds } = finished

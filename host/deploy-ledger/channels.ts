@@ -1,6 +1,7 @@
 import type { IpcResult } from '@tarn-forge/common/ipc-result'
 
-export type DeployOutcome = 'succeeded' | 'failed' | 'cancelled' | 'detached'
+/** "interrupted" means that the application ended before the deploy did. */
+export type DeployOutcome = 'succeeded' | 'failed' | 'cancelled' | 'detached' | 'interrupted'
 export type DeployPipelineType = 'onebox' | 'ude'
 
 export interface DeployStageRecord {
@@ -35,7 +36,7 @@ export interface DeployHistoryRun {
   pipelineType: DeployPipelineType | 'unknown'
   started: string
   durationMs: number | null
-  /** A `DeployOutcome`, unless the ledger was edited by hand. */
+  /** "running" or a `DeployOutcome`, unless the ledger was edited by hand. */
   outcome: string
   opId: string | null
   correlationIds: string[]

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { initDeployLedger, type LedgerResolvers } from './deploy-ledger'
+import type { DeployRunRecord } from './ledger-entry'
 
 const key = { envUrl: 'https://Dev.example/', configId: null, model: 'Fleet' }
 
@@ -41,6 +42,24 @@ test('only a success moves the anchor, which can be filtered by project', () => 
   expect(anchor('projects/sales.rnrproj')).toMatchObject({ ts: 'first', opId: 'a' })
   expect(anchor(null)).toBeNull()
   expect(readFileSync(join(folder, '.gitignore'), 'utf8')).toBe('*\n')
+})
+
+test('a deploy is one record from its start to its end', () => {
+  const { ledger } = setUp()
+  const runs = () =>
+    ledger.listDeployHistory({}).runs.map(({ opId, outcome, error }) => [opId, outcome, error])
+  const record = (run: Partial<DeployRunRecord>) =>
+    ledger.recordDeploy({ ...key, outcome: 'interrupted', opId: 'a', error: 'ended early', ...run })
+  const ts = new Date().toISOString()
+  record({ ts, processId: process.pid })
+  expect(runs()).toEqual([['a', 'running', null]])
+  // Another program can have got the id of the process since.
+  record({ ts: '2001-01-01', processId: process.pid })
+  expect(runs()).toEqual([['a', 'interrupted', 'ended early']])
+  record({ outcome: 'succeeded', error: null })
+  expect(runs()).toEqual([['a', 'succeeded', null]])
+  record({ ts, processId: 2 ** 30, opId: 'b' })
+  expect(runs()).toContainEqual(['b', 'interrupted', 'ended early'])
 })
 
 test('keeps 20 records for each key, and lists them newest first', () => {

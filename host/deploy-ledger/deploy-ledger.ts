@@ -8,10 +8,10 @@ import { historyPage } from './history-page'
 import {
   anchorOf,
   type DeployLedgerEntry,
-  type DeployOutcomeRecord,
+  type DeployRunRecord,
   ledgerKeyString,
   type ProjectFilter,
-  withOutcome,
+  withRun,
 } from './ledger-entry'
 
 const DEPLOY_LEDGER_VERSION = 1
@@ -29,7 +29,7 @@ export interface DeployLedger {
   /** In the workspace, or without one in the data folder. The file may not exist yet. */
   resolveLedgerPath(): string
   /** Returns whether the ledger was written. */
-  recordDeploy(outcome: DeployOutcomeRecord): boolean
+  recordDeploy(run: DeployRunRecord): boolean
   lastSuccessfulDeploy(
     envUrl: string,
     configId: string | null,
@@ -53,14 +53,14 @@ export function initDeployLedger(resolvers: LedgerResolvers): DeployLedger {
 
   return {
     resolveLedgerPath,
-    recordDeploy(outcome) {
+    recordDeploy(run) {
       const path = resolveLedgerPath()
       const file = createStateFile(path)
       const { entries, isForeign } = loadLedger(file)
       // It may hold the history that a newer version of the application has written.
       if (isForeign) file.copyAside()
-      const key = ledgerKeyString(outcome)
-      entries.set(key, withOutcome(entries.get(key), outcome))
+      const key = ledgerKeyString(run)
+      entries.set(key, withRun(entries.get(key), run))
       try {
         file.writeSync({ version: DEPLOY_LEDGER_VERSION, entries: Object.fromEntries(entries) })
       } catch {

@@ -1,5 +1,7 @@
+import { uptime } from 'node:os'
 import { isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { optionalCount } from '../bridge/arguments'
+import { isRunning } from '../disk/run-folder'
 import type { DeployHistoryPage, DeployHistoryQuery, DeployHistoryRun } from './channels'
 import {
   type DeployHistoryRecord,
@@ -32,7 +34,7 @@ function toRun(
   { model, envUrl, configId }: DeployLedgerEntry,
   record: DeployHistoryRecord,
 ): DeployHistoryRun {
-  return {
+  const run: DeployHistoryRun = {
     model,
     environment: optionalString(record.envName) ?? envUrl,
     envUrl,
@@ -48,6 +50,15 @@ function toRun(
     modules: record.modules ?? [],
     project: record.project,
   }
+  return isStillRunning(record) ? asRunning(run) : run
+}
+
+/** Until a deploy ends, its record says how it is to be read if the application ends first. */
+function asRunning(run: DeployHistoryRun): DeployHistoryRun {
+  const stages = run.stages.map((stage) =>
+    stage.durationMs === undefined ? { ...stage, outcome: 'running' } : stage,
+  )
+  return { ...run, outcome: 'running', error: null, stages }
 }
 
 /** The two pipelines spell their sync modes differently, which identifies a record without a pipeline type. */
@@ -57,7 +68,14 @@ function derivePipelineType(envUrl: string, dbSyncMode?: string | null): DeployH
   return normalizeEnvUrl(envUrl) === 'local' ? 'onebox' : 'unknown'
 }
 
-/** A record has the time of its end. */
+/** A process that began after the deploy is another program that has got the same id. */
+function isStillRunning({ processId, ts }: DeployHistoryRecord): boolean {
+  if (!processId || !isRunning(processId)) return false
+  const upSeconds = processId === process.pid ? process.uptime() : uptime()
+  return Date.parse(ts) >= Date.now() - upSeconds * 1000
+}
+
+/** The record of a run that has ended has the time of its end. */
 function startOf({ ts, durationMs }: DeployHistoryRecord): string {
   const ended = Date.parse(ts)
   const duration = finiteNumber(durationMs)

@@ -10,8 +10,12 @@ export interface DeployLedgerKey {
 }
 
 export interface DeployHistoryRecord {
+  /** When the deploy ended or, while it runs, began. */
   ts: string
+  /** While the deploy runs: its outcome if it is never recorded again. The same holds for `error`. */
   outcome: DeployOutcome
+  /** The process that runs the deploy. */
+  processId?: number
   project?: string
   opId?: string | null
   correlationIds?: string[]
@@ -25,7 +29,7 @@ export interface DeployHistoryRecord {
   stages?: DeployStageRecord[]
 }
 
-export interface DeployOutcomeRecord extends DeployLedgerKey, Omit<DeployHistoryRecord, 'ts' | 'project'> {
+export interface DeployRunRecord extends DeployLedgerKey, Omit<DeployHistoryRecord, 'ts' | 'project'> {
   /** Defaults to now. */
   ts?: string
   /** The project that was active when the deploy began. */
@@ -60,13 +64,11 @@ export function ledgerKeyString({ envUrl, configId, model }: DeployLedgerKey): s
   return [normalizeEnvUrl(envUrl), configId ?? '', normalizeModelKey(model)].join('\u0001')
 }
 
-/** Returns the key's entry with the outcome added to its history. */
-export function withOutcome(
-  existing: DeployLedgerEntry | undefined,
-  outcome: DeployOutcomeRecord,
-): DeployLedgerEntry {
-  const entry = existing ?? emptyEntry(outcome)
-  const record = toHistoryRecord(outcome)
+/** Returns the key's entry with the run in its history, in place of what was recorded while it ran. */
+export function withRun(existing: DeployLedgerEntry | undefined, run: DeployRunRecord): DeployLedgerEntry {
+  const entry = existing ?? emptyEntry(run)
+  const record = toHistoryRecord(run)
+  const others = recordsOf(entry).filter(({ processId, opId }) => !processId || opId !== record.opId)
   return {
     ...entry,
     ...(record.outcome === 'succeeded' && {
@@ -77,7 +79,7 @@ export function withOutcome(
     lastCorrelationIds: record.correlationIds ?? entry.lastCorrelationIds,
     lastOpId: record.opId || entry.lastOpId,
     modules: record.modules ?? entry.modules,
-    history: [...entry.history, record].slice(-DEPLOY_LEDGER_HISTORY_CAP),
+    history: [...others, record].slice(-DEPLOY_LEDGER_HISTORY_CAP),
   }
 }
 
@@ -147,11 +149,12 @@ function emptyEntry({ envUrl, configId, model }: DeployLedgerKey): DeployLedgerE
 }
 
 /** Fields that are undefined are left out of the file. */
-function toHistoryRecord(source: DeployOutcomeRecord): DeployHistoryRecord {
+function toHistoryRecord(source: DeployRunRecord): DeployHistoryRecord {
   const unlessEmpty = <T>(list?: T[]) => (list?.length ? list : undefined)
   return {
     ts: source.ts ?? new Date().toISOString(),
     outcome: source.outcome,
+    processId: source.processId,
     project: normalizeProjectKey(source.project),
     opId: source.opId,
     correlationIds: unlessEmpty(source.correlationIds),

@@ -19,9 +19,9 @@ export function createUdeSyncHooks(options: UdeToolStepOptions, profile: Environ
       releaseSignIn = signIn.release
       return signIn
     },
-    async run(_onOutput, signal) {
+    async run(link, signal) {
       if (profile.kind !== 'ude') return NO_UDE_PROFILE
-      const { ok, detail, correlationIds } = await tools.dbSync(profile, signal)
+      const { ok, detail, correlationIds } = await tools.dbSync(profile, signal, link)
       return { ok, reason: detail, correlationIds }
     },
     end: () => releaseSignIn(),

@@ -1,4 +1,4 @@
-import type { DeployOutcomeRecord } from '../deploy-ledger/ledger-entry'
+import type { DeployRunRecord } from '../deploy-ledger/ledger-entry'
 import type { PipelineDeps, PipelineStageResult } from './pipeline'
 
 /** What both deploy pipelines need. */
@@ -10,5 +10,6 @@ export interface DeployContext extends PipelineDeps {
   /** The signals are those of a stage. */
   build(module: string, signal: AbortSignal, waitSignal: AbortSignal): Promise<PipelineStageResult>
   onOutput(text: string): void
-  recordOutcome(record: DeployOutcomeRecord): void
+  /** Replaces what was recorded of the same run. */
+  recordRun(record: DeployRunRecord): void
 }

@@ -2,7 +2,7 @@ import type { SyncService } from '../db-sync/sync-service'
 import type { FindToolchain } from '../environment/toolchain'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
 import type { DeployContext } from './deploy-context'
-import { createPipelineExecutor, type PipelineStageResult } from './pipeline'
+import { createPipelineExecutor, type PipelineRunInfo, type PipelineStageResult } from './pipeline'
 import { runTool } from './tool-runner'
 
 interface DeployPipelineDeps extends DeployContext {
@@ -25,6 +25,17 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
     const configId = deps.configId()
     const project = deps.activeProject()
     const builtSince = Date.now()
+    const record = (info: PipelineRunInfo) =>
+      deps.recordRun({
+        ...info,
+        pipelineType: 'onebox',
+        envUrl,
+        configId,
+        project,
+        model: module,
+        dbSyncMode: 'full',
+        modules: [module],
+      })
 
     async function sync(signal: AbortSignal, waitSignal: AbortSignal): Promise<PipelineStageResult> {
       const request = { model: module, scope: { scope: 'full' }, builtSince } as const
@@ -47,17 +58,8 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
           run: (signal) => runTool('iisreset', [], { signal, onOutput: deps.onOutput }),
         },
       ],
-      onTerminal: async (info) =>
-        deps.recordOutcome({
-          ...info,
-          pipelineType: 'onebox',
-          envUrl,
-          configId,
-          project,
-          model: module,
-          dbSyncMode: 'full',
-          modules: [module],
-        }),
+      onProgress: record,
+      onTerminal: async (info) => record(info),
     })
   }
 

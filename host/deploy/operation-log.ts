@@ -1,9 +1,15 @@
 import { UDE_DEPLOY_CHANNEL } from '@tarn-forge/common/deploy-log'
-import type { DeployOutcomeRecord } from '../deploy-ledger/ledger-entry'
+import type { DeployRunRecord } from '../deploy-ledger/ledger-entry'
 import type { StatusStore } from '../status/status-store'
 import type { PacOutputEvent } from './pac-output'
 
-const LEVELS = { succeeded: 'info', detached: 'warn', cancelled: 'error', failed: 'error' }
+const LEVELS = {
+  succeeded: 'info',
+  detached: 'warn',
+  cancelled: 'error',
+  failed: 'error',
+  interrupted: 'error',
+}
 
 /** Writes the records that the page shows as the "UDE operation log". */
 export function createOperationLog(status: Pick<StatusStore, 'logChannelEntry'>) {
@@ -16,7 +22,7 @@ export function createOperationLog(status: Pick<StatusStore, 'logChannelEntry'>)
           : { level: kind === 'error' ? 'error' : 'info', msg: text },
       )
     },
-    outcome({ outcome, model, envUrl, error, opId, correlationIds }: DeployOutcomeRecord) {
+    outcome({ outcome, model, envUrl, error, opId, correlationIds }: DeployRunRecord) {
       status.logChannelEntry(UDE_DEPLOY_CHANNEL, {
         level: LEVELS[outcome],
         msg: `deploy ${outcome}: ${model} → ${envUrl}${error ? ` — ${error}` : ''}`,

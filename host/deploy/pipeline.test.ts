@@ -1,7 +1,12 @@
 import { once } from 'node:events'
 import { expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
-import { createPipelineExecutor, type LinkOperation, type PipelineStageResult } from './pipeline'
+import {
+  createPipelineExecutor,
+  type LinkOperation,
+  type PipelineRunInfo,
+  type PipelineStageResult,
+} from './pipeline'
 
 type Behaviour = 'ok' | 'fails' | 'throws' | 'cancels'
 
@@ -26,30 +31,60 @@ test.each<[Behaviour[], string[], string, string | null]>([
   }
 
   const stages = behaviours.map((behaviour, index) => ({ name: `s${index}`, run: () => behave(behaviour) }))
-  await executor.run({ module: 'A', target: 'dev', preflight: async () => null, stages, onTerminal })
+  await executor.run({
+    module: 'A',
+    target: 'dev',
+    preflight: async () => null,
+    stages,
+    onProgress() {},
+    onTerminal,
+  })
   expect(published).toEqual(expectedStages)
   expect(onTerminal.mock.calls).toEqual([
     [expect.objectContaining({ outcome, error, opId: expect.any(String), correlationIds: [] })],
   ])
 })
 
-test('a detached run keeps the identifiers that its server operation had reported', async () => {
-  const output = { line() {}, startHeartbeat: () => () => {} }
-  const executor = createPipelineExecutor('ude deploy', { ...testHost(), output, onState() {} })
-  const onTerminal = vi.fn(async () => {})
-  async function run(signal: AbortSignal, link: LinkOperation): Promise<PipelineStageResult> {
-    link('4711-abcd')
-    executor.cancel()
-    await once(signal, 'abort')
-    return { ok: false }
-  }
-  const stages = [{ name: 'deploy', kind: 'remote-async' as const, run }]
-  await executor.run({ module: 'A', target: 'dev', preflight: async () => null, stages, onTerminal })
-  const error = expect.stringContaining('4711-abcd')
-  expect(onTerminal).toHaveBeenCalledWith(
-    expect.objectContaining({ outcome: 'detached', correlationIds: ['4711-abcd'], error }),
-  )
-})
+test.each([
+  ['4711-abcd', 'detached', 'CONTINUES on the environment'],
+  ['', 'interrupted', 'may not have been submitted'],
+])(
+  'a run is recorded from its start, and detached with the identifier "%s"',
+  async (id, outcome, message) => {
+    const output = { line() {}, startHeartbeat: () => () => {} }
+    const executor = createPipelineExecutor('ude deploy', { ...testHost(), output, onState() {} })
+    const onProgress = vi.fn<(info: PipelineRunInfo) => void>()
+    const onTerminal = vi.fn(async () => {})
+    async function run(signal: AbortSignal, link: LinkOperation): Promise<PipelineStageResult> {
+      link(id)
+      const { stages, ...info } = onProgress.mock.lastCall![0]
+      expect([info, stages]).toMatchObject([
+        { outcome, processId: process.pid, error: expect.stringContaining(message) },
+        [{ name: 'deploy', outcome }],
+      ])
+      executor.cancel()
+      await once(signal, 'abort')
+      link('too late')
+      return { ok: false }
+    }
+    const stages = [{ name: 'deploy', kind: 'remote-async' as const, run }]
+    const running = executor.run({
+      module: 'A',
+      target: 'dev',
+      preflight: async () => null,
+      stages,
+      onProgress,
+      onTerminal,
+    })
+    expect(onProgress).toHaveBeenCalledOnce()
+    await running
+    const correlationIds = id ? [id] : []
+    const error = expect.stringContaining(message)
+    expect(onTerminal).toHaveBeenCalledWith(
+      expect.objectContaining({ outcome: 'detached', correlationIds, error }),
+    )
+  },
+)
 
 test('a second cancel stops the running stage, which is recorded with the reason', async () => {
   const host = testHost()
@@ -62,7 +97,14 @@ test('a second cancel stops the running stage, which is recorded with the reason
     return { ok: false, detail: 'exit code -1' }
   }
   const stages = [{ name: 'restart', run: hang }]
-  const run = executor.run({ module: 'A', target: 'dev', preflight: async () => null, stages, onTerminal })
+  const run = executor.run({
+    module: 'A',
+    target: 'dev',
+    preflight: async () => null,
+    stages,
+    onProgress() {},
+    onTerminal,
+  })
   await vi.waitFor(() => expect(lines).toEqual(['deploy of A: restart…']))
   const { opId } = host.operations.list()[0]!
   host.operations.cancel(opId)
@@ -80,7 +122,14 @@ test('a second cancel stops a hanging preflight, whose refusal is not the reason
   const executor = createPipelineExecutor('deploy', { ...host, output, onState() {} })
   const preflight = (signal: AbortSignal) => once(signal, 'abort').then(() => 'not elevated')
   const stages = [{ name: 'build', run: async () => ({ ok: true }) }]
-  const run = executor.run({ module: 'A', target: 'dev', preflight, stages, onTerminal: async () => {} })
+  const run = executor.run({
+    module: 'A',
+    target: 'dev',
+    preflight,
+    stages,
+    onProgress() {},
+    onTerminal: async () => {},
+  })
   const { opId } = host.operations.list()[0]!
   host.operations.cancel(opId)
   host.operations.cancel(opId)

@@ -2,10 +2,11 @@ import { once } from 'node:events'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { BuildOutput } from '../build/build-output'
-import type { DeployStageRecord } from '../deploy-ledger/channels'
+import type { DeployOutcome, DeployStageRecord } from '../deploy-ledger/channels'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
 import type { PipelineState } from './channels'
+import { detachedMessage } from './detached-message'
 
 export interface PipelineStageResult {
   ok: boolean
@@ -36,12 +37,17 @@ export interface PipelineStageSpec {
 /** Receives the server's identifier of an operation as soon as it is known, since the stage may be detached. */
 export type LinkOperation = (correlationId: string) => void
 
-export interface PipelineTerminalInfo {
-  outcome: 'succeeded' | 'failed' | 'cancelled' | 'detached'
+export interface PipelineRunInfo {
+  /** While the run goes on: what its outcome is if the application ends now. The same holds for `error`. */
+  outcome: DeployOutcome
+  /** The process that runs it, until it has ended. */
+  processId?: number
+  /** When the run began, until it has ended. */
+  ts?: string
   opId: string
   correlationIds: string[]
   error: string | null
-  durationMs: number
+  durationMs?: number
   stages: DeployStageRecord[]
 }
 
@@ -52,8 +58,10 @@ export interface PipelineRunSpec {
   /** Returns the reason for refusing the run, or null. The signal is that of the stages. */
   preflight(signal: AbortSignal): Promise<string | null>
   stages: PipelineStageSpec[]
+  /** Called when the run begins, when a stage begins, and when the server reports an operation. */
+  onProgress(info: PipelineRunInfo): void
   /** Called once for every run that wasn't refused as busy. It is awaited, and its failure changes nothing. */
-  onTerminal(info: PipelineTerminalInfo): Promise<void>
+  onTerminal(info: PipelineRunInfo): Promise<void>
 }
 
 export interface PipelineDeps extends Pick<HostContext, 'log' | 'operations' | 'useCompiledOutput'> {
@@ -62,18 +70,23 @@ export interface PipelineDeps extends Pick<HostContext, 'log' | 'operations' | '
   output: Pick<BuildOutput, 'line' | 'startHeartbeat'>
 }
 
-type Outcome = PipelineTerminalInfo['outcome']
-
 interface Run {
+  spec: PipelineRunSpec
+  startedAt: number
   handle: LroHandle
   /** Stops the running stage. */
   stopping: AbortController
   state: PipelineState
+  /** The running stage. */
+  current?: { stage: PipelineStageSpec; record: DeployStageRecord }
   correlationIds: Set<string>
   records: DeployStageRecord[]
 }
 
 const END_STAGES = { succeeded: 'done', failed: 'failed', cancelled: 'cancelled', detached: 'cancelled' }
+type EndOutcome = keyof typeof END_STAGES
+
+const INTERRUPTED = 'Tarnforge ended before this deploy had finished.'
 
 /** Runs the stages of one deploy at a time, as an operation of the given kind in the task center. */
 export function createPipelineExecutor(
@@ -87,6 +100,7 @@ export function createPipelineExecutor(
     kind,
     log,
     registry: operations,
+    asksBeforeQuit: true,
     onCancelAgain: stopStage,
   })
   let current = idleState(null)
@@ -113,7 +127,8 @@ export function createPipelineExecutor(
     current = state
     stopping = new AbortController()
 
-    const run = { handle, stopping, state, correlationIds, records }
+    const run: Run = { spec, startedAt, handle, stopping, state, correlationIds, records }
+    reportProgress(run)
     const [outcome, error] = await runStages(spec, run).catch(
       (thrown: unknown) => ['failed', messageOf(thrown)] as const,
     )
@@ -133,7 +148,7 @@ export function createPipelineExecutor(
     return state
   }
 
-  async function runStages(spec: PipelineRunSpec, run: Run): Promise<[Outcome, error: string | null]> {
+  async function runStages(spec: PipelineRunSpec, run: Run): Promise<[EndOutcome, error: string | null]> {
     const { handle, state, stopping } = run
     const refusal = await spec.preflight(stopping.signal)
     // A stopped check proves nothing.
@@ -147,7 +162,7 @@ export function createPipelineExecutor(
       if (handle.cancelled) return ['cancelled', null]
       const result = await recordStage(stage, run)
       state.steps.push({ name, ok: result !== 'detached' && result.ok })
-      if (result === 'detached') return ['detached', remoteDetachedMessage(name, [...run.correlationIds])]
+      if (result === 'detached') return ['detached', detachedMessage(`"${name}"`, [...run.correlationIds])]
       for (const id of result.correlationIds ?? []) linkCorrelation(run, id)
       if (!result.ok) return handle.cancelled ? ['cancelled', null] : ['failed', failureOf(name, result)]
       lacks ??= result.lacks
@@ -164,8 +179,10 @@ export function createPipelineExecutor(
     // The build writes its own progress.
     const stopHeartbeat = name === 'build' ? undefined : output.startHeartbeat(() => title)
     const startedAt = Date.now()
-    const record: DeployStageRecord = { name, outcome: 'failed' }
+    const record: DeployStageRecord = { name, outcome: 'interrupted' }
     records.push(record)
+    run.current = { stage, record }
+    reportProgress(run)
     try {
       const result = await (stageKind === 'remote-async'
         ? runRemoteStage(stage, run)
@@ -173,17 +190,18 @@ export function createPipelineExecutor(
       if (result === 'detached') record.outcome = 'detached'
       else if (result.ok) record.outcome = 'succeeded'
       else if (handle.cancelled) record.outcome = 'cancelled'
-      else record.detail = failureOf(name, result)
+      else Object.assign(record, { outcome: 'failed', detail: failureOf(name, result) })
       return result
     } catch (error) {
       if (stopping.signal.aborted) {
         record.outcome = 'cancelled'
         return { ok: false }
       }
-      record.detail = messageOf(error)
+      Object.assign(record, { outcome: 'failed', detail: messageOf(error) })
       throw error
     } finally {
       stopHeartbeat?.()
+      run.current = undefined
       record.durationMs = Date.now() - startedAt
       const reason = record.detail ? ` — ${record.detail}` : ''
       output.line(`${title} ${record.outcome} after ${Math.round(record.durationMs / 1000)}s${reason}`)
@@ -227,10 +245,34 @@ export function createPipelineExecutor(
     return result
   }
 
-  function linkCorrelation({ handle: { opId }, correlationIds }: Run, id: string) {
-    if (id.trim() === '' || correlationIds.has(id)) return
+  function linkCorrelation(run: Run, id: string) {
+    const { handle, correlationIds } = run
+    const { opId } = handle
+    // A detached stage can still report something, but its run is in the ledger.
+    if (id.trim() === '' || correlationIds.has(id) || operation.activeOpId !== opId) return
     correlationIds.add(id)
     operation.log('info', `${kind} correlation: local opId ${opId} ↔ server ${id}`, opId)
+    reportProgress(run)
+  }
+}
+
+function reportProgress({ spec, startedAt, handle, current, correlationIds, records }: Run) {
+  const ids = [...correlationIds]
+  const isRemote = current?.stage.kind === 'remote-async'
+  const outcome = isRemote && ids.length > 0 ? 'detached' : 'interrupted'
+  if (current) current.record.outcome = outcome
+  try {
+    spec.onProgress({
+      outcome,
+      processId: process.pid,
+      ts: new Date(startedAt).toISOString(),
+      opId: handle.opId,
+      correlationIds: ids,
+      error: isRemote ? detachedMessage(`"${current.stage.name}"`, ids) : INTERRUPTED,
+      stages: records,
+    })
+  } catch (error) {
+    reportUnexpected(error)
   }
 }
 
@@ -238,9 +280,4 @@ const failureOf = (name: string, { detail }: PipelineStageResult) => detail || `
 
 export function idleState(module: string | null): PipelineState {
   return { stage: 'idle', module, error: null, steps: [] }
-}
-
-function remoteDetachedMessage(stageName: string, correlationIds: string[]): string {
-  const ids = correlationIds.length > 0 ? ` Server correlation ID(s): ${correlationIds.join(', ')} —` : ''
-  return `local monitoring of "${stageName}" stopped; the server operation CONTINUES on the environment and cannot be cancelled from here.${ids} track the final result in the environment's Operation history.`
 }

@@ -88,9 +88,11 @@ export function startDeployService(
       output.flush()
       router.broadcast('deploy:state', state)
     },
-    recordOutcome(record) {
+    recordRun(record) {
+      const isWritten = ledger.recordDeploy(record)
+      if (record.processId) return
       if (record.pipelineType === 'ude') operationLog.outcome(record)
-      if (!ledger.recordDeploy(record))
+      if (!isWritten)
         output.loggedLine(
           `this deploy is not in the history: ${ledger.resolveLedgerPath()} could not be written`,
         )

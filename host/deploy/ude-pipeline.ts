@@ -8,7 +8,7 @@ import type { FindToolchain } from '../environment/toolchain'
 import type { DbSyncMode } from './channels'
 import type { DeployContext } from './deploy-context'
 import { detectPac } from './pac-gate'
-import { createPipelineExecutor } from './pipeline'
+import { createPipelineExecutor, type PipelineRunInfo } from './pipeline'
 import { makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
 
 const MODEL_UTIL_MISSING =
@@ -33,6 +33,19 @@ export function createUdeDeployPipeline(
     let packagePath = ''
     let packageHash: Promise<string | null> | null = null
     let releaseSignIn = () => {}
+    const record = (info: PipelineRunInfo, hash?: string | null) =>
+      deps.recordRun({
+        ...info,
+        pipelineType: 'ude',
+        envName: profile.name,
+        envUrl: dataverseUrl,
+        configId,
+        project,
+        model: module,
+        dbSyncMode: dbSync ?? null,
+        modules: [module],
+        packageHash: hash,
+      })
 
     async function createPackage(signal: AbortSignal) {
       const { packageModule } = await import('../unified-package/package-step')
@@ -79,20 +92,10 @@ export function createUdeDeployPipeline(
             tools.deployPackage({ packagePath, dataverseUrl, module, dbSync }, signal, link),
         },
       ],
+      onProgress: record,
       async onTerminal(info) {
         releaseSignIn()
-        deps.recordOutcome({
-          ...info,
-          pipelineType: 'ude',
-          envName: profile.name,
-          envUrl: dataverseUrl,
-          configId,
-          project,
-          model: module,
-          dbSyncMode: dbSync ?? null,
-          modules: [module],
-          packageHash: await packageHash,
-        })
+        record(info, await packageHash)
         if (runFolder) await removeRunFolder(runFolder)
       },
     })

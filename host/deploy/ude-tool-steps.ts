@@ -34,8 +34,8 @@ export function makeUdeToolSteps({ onOutput, onEvent, signIns }: UdeToolStepOpti
     checkSecret,
     deployPackage: (request: PacDeployRequest, signal: AbortSignal, link: LinkOperation) =>
       runPac(buildPacDeployArgs(request), signal, { link }),
-    dbSync: (profile: UdeProfile, signal: AbortSignal) =>
-      runPac(buildPacSyncArgs(profile.dataverseUrl), signal),
+    dbSync: (profile: UdeProfile, signal: AbortSignal, link: LinkOperation) =>
+      runPac(buildPacSyncArgs(profile.dataverseUrl), signal, { link }),
   }
 
   /** Converts a deployable package to a unified one, in a new folder beside it. */

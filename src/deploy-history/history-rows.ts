@@ -10,9 +10,11 @@ const NO_VALUE = '—'
 const DETACHED = { glyph: '⤳', cls: 'detach' }
 const SKIPPED = { outcome: 'skipped', glyph: '↷', cls: 'skip' }
 const OUTCOME_GLYPHS = new Map([
+  ['running', { glyph: '▶', cls: 'detach' }],
   ['succeeded', { glyph: '✓', cls: 'ok' }],
   ['failed', { glyph: '✗', cls: 'fail' }],
   ['cancelled', { glyph: '■', cls: 'cancel' }],
+  ['interrupted', { glyph: '■', cls: 'cancel' }],
 ])
 const PIPELINE_TEXTS = new Map([
   ['onebox', 'OneBox'],
