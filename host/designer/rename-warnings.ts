@@ -1,13 +1,14 @@
-import { sameName } from '@tarn-forge/common/model-rules'
+import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import type { MemberKind, MemberUse } from '@tarn-forge/metadata-index/rows'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type { RenamedNode } from '@tarn-forge/xml-metadata/designer/names'
 import { type DesignerSession, renamedNodes } from '@tarn-forge/xml-metadata/designer/session'
+import { isNode, textOf, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import type { ElementLookups } from './element-designer'
 
 /** The message names this many elements, and counts the rest. */
 const MAX_NAMED = 10
-/** The user waits for the lookups, and a deleted tab page can have a hundred controls. */
+/** The user waits for the lookups, and a deleted tab page can have a hundred controls. The next edits look up the rest. */
 const MAX_LOOKUPS = 20
 
 const NOUNS: Record<MemberKind, string> = {
@@ -25,6 +26,14 @@ export function createRenameWarnings(
   findMemberUses: ElementLookups['findMemberUses'],
 ) {
   const usesOf = new Map<string, MemberUse[]>()
+  /** The methods of a data source or control are deleted with it. */
+  function withoutDeletedCode(use: MemberUse): MemberUse[] {
+    const isOwn = Object.hasOwn(session.fileRaw, use.type) && sameName(use.name, elementName)
+    if (!isOwn || use.methods.length === 0) return [use]
+    const left = ['classDeclaration', ...methodNames(session.root.SourceCode)]
+    const methods = use.methods.filter((name) => includesName(left, name))
+    return methods.length > 0 ? [{ ...use, methods }] : []
+  }
   const memberOf = (node: RenamedNode) => `${kindOf(node)} ${elementName} ${node.oldName}`
   return {
     /** Call it after each edit that can rename or delete a part. */
@@ -41,7 +50,7 @@ export function createRenameWarnings(
         const { nodeId, oldName, newName } = node
         // X++ ignores letter case, so the old spelling still works.
         const isSame = newName !== undefined && sameName(oldName, newName)
-        const uses = isSame ? [] : (usesOf.get(memberOf(node)) ?? [])
+        const uses = isSame ? [] : (usesOf.get(memberOf(node)) ?? []).flatMap(withoutDeletedCode)
         if (uses.length === 0) return []
         const named = uses.slice(0, MAX_NAMED).map(describeUse).join(', ')
         const others = uses.length > MAX_NAMED ? ` and ${uses.length - MAX_NAMED} more` : ''
@@ -53,6 +62,15 @@ export function createRenameWarnings(
         return { ...issue, message, nodeId, propertyKey: 'Name' }
       }),
   }
+}
+
+function methodNames(code: XmlValue | undefined): string[] {
+  if (!isNode(code)) return []
+  return Object.entries(code).flatMap(([tag, value]) =>
+    [value].flat().flatMap((child) => {
+      return tag === 'Method' && isNode(child) ? textOf(child.Name) : methodNames(child)
+    }),
+  )
 }
 
 function describeUse({ type, name, methods }: MemberUse): string {
