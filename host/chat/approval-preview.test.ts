@@ -1,27 +1,28 @@
 import { expect, test } from 'vitest'
-import { writePreview } from './approval-preview'
+import { keepsEdits, writePreview } from './approval-preview'
 
 const numbered = (count: number, prefix = '') =>
   Array.from({ length: count }, (_, index) => `${prefix}${index}`)
 const diff = (current: string[], proposed: string[]) =>
   writePreview(current.join('\n'), proposed.join('\n')).split('\n')
 
-test('a diff that fits shows every line', () => {
-  expect(diff(['a', 'b', ''], ['a', 'c', ''])).toEqual([' a', '-b', '+c', ' '])
-})
-
-test('a long file shows only the lines around a change', () => {
-  const lines = numbered(10_000)
-  expect(diff(lines, lines.with(9000, 'new')).join('|')).toBe(
-    '… (8997 unchanged lines)| 8997| 8998| 8999|-9000|+new| 9001| 9002| 9003|… (996 unchanged lines)',
+test('every change is shown with the lines around it, however far apart', () => {
+  const lines = numbered(20_000)
+  const changed = lines.with(9, 'new').toSpliced(15_000, 1)
+  expect(diff(lines, changed).join('|')).toBe(
+    '… (6 unchanged lines)| 6| 7| 8|-9|+new| 10| 11| 12|… (14984 unchanged lines)' +
+      '| 14997| 14998| 14999|-15000| 15001| 15002| 15003|… (4996 unchanged lines)',
   )
 })
 
-test.each([
-  [numbered(200, 'x'.repeat(100)), numbered(200, 'x'.repeat(100)).with(199, 'new'), '+new'],
-  [numbered(175, 'a'), numbered(175, 'b'), '… (diff truncated, 50 more lines)'],
-  [['same', ...numbered(2001)], ['same', 'new'], '… (1851 more lines)'],
-  [['same', ...numbered(2001)], ['same', 'new'], '+new'],
-])('the caps apply only after shrinking (%#)', (current, proposed, line) => {
-  expect(diff(current, proposed)).toContain(line)
+test('long changes are shown whole', () => {
+  expect(diff(numbered(3000, 'a'), numbered(4000, 'b'))).toHaveLength(7000)
+  expect(writePreview(null, numbered(9000).join('\n')).split('\n')).toHaveLength(9000)
 })
+
+test.each([
+  ['another line', 'a\nb\nc\nd\nmine', 'a\nNEW\nc\nd\nmine', true],
+  ['the written line', 'a\nmine\nc\nd\ne', 'a\nNEW\nc\nd\ne', false],
+])('an edit of %s', (_, edited, written, isKept) =>
+  expect(keepsEdits(['a\nb\nc\nd\ne', edited], ['a\nNEW\nc\nd\ne', written])).toBe(isKept),
+)

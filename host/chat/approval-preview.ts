@@ -1,85 +1,68 @@
 import { diffArrays } from 'diff'
 
-const PREVIEW_CAP = 12_000
-/** The most lines per side, between the common beginning and end, that are compared line by line. */
-const DIFF_LINE_BUDGET = 2000
-const DIFF_OUTPUT_CAP = 300
 const CONTEXT_LINES = 3
+/** Texts that take longer to compare differ in thousands of lines; they are shown one after the other. */
+const DIFF_TIMEOUT_MS = 2000
 
-export function argumentsPreview(args: object): string {
-  return clip(JSON.stringify(args, null, 2))
-}
-
-/** Marks each line as unchanged (" "), removed ("-") or added ("+"). `current` is null for a new file. */
-export function writePreview(current: string | null, proposed: string): string {
-  return clip(
-    current === null
-      ? markLines({ mark: '+', lines: proposed.slice(0, PREVIEW_CAP).split('\n') }).join('\n')
-      : lineDiff(current.split('\n'), proposed.split('\n'), PREVIEW_CAP),
-  )
-}
-
-/** For a write whose text couldn't be worked out. A diff against the fields would push the reason out of view. */
-export function refusedWritePreview(reason: string, fields: unknown): string {
-  return clip(`This write will be refused: ${reason}\n${JSON.stringify(fields ?? {}, null, 2)}`)
-}
-
-function clip(text: string): string {
-  return text.length > PREVIEW_CAP ? `${text.slice(0, PREVIEW_CAP)}\n… (truncated)` : text
-}
-
-/** Consecutive lines that are unchanged (" "), removed or added. */
+/** Consecutive lines that are unchanged (" "), removed ("-") or added ("+"). */
 interface Run {
   mark: ' ' | '-' | '+'
   lines: string[]
 }
 
-/** Shows every line if that fits into `maxLength`, and otherwise only the lines around the changes. */
-function lineDiff(current: string[], proposed: string[], maxLength: number): string {
-  const shorter = Math.min(current.length, proposed.length)
+/**
+ * Returns every changed line with the few lines around it. Each begins with its mark, except for the notes that stand
+ * for unchanged lines. `current` is null for a new file.
+ */
+export function writePreview(current: string | null, proposed: string): string {
+  const runs = current === null ? [addedRun(proposed.split('\n'))] : compareLines(current, proposed)
+  return runs.flatMap((run, index) => shrink(run, index === 0, index === runs.length - 1)).join('\n')
+}
+
+/**
+ * Whether a write keeps what has changed in its file. `written` has the texts that the write makes of the old and the
+ * new version of the file.
+ */
+export function keepsEdits(versions: [string, string], written: [string, string]): boolean {
+  const changedLines = (before: string, after: string) =>
+    compareLines(before, after).flatMap((run) => (run.mark === ' ' ? [] : markLines(run)))
+  return changedLines(...versions).join('\n') === changedLines(...written).join('\n')
+}
+
+function compareLines(current: string, proposed: string): Run[] {
+  const [before, after] = [current.split('\n'), proposed.split('\n')]
+  const shorter = Math.min(before.length, after.length)
   let head = 0
-  while (head < shorter && current[head] === proposed[head]) head++
+  while (head < shorter && before[head] === after[head]) head++
   let tail = 0
-  while (head + tail < shorter && current.at(-1 - tail) === proposed.at(-1 - tail)) tail++
-  const before = current.slice(head, current.length - tail)
-  const after = proposed.slice(head, proposed.length - tail)
-  if (Math.max(before.length, after.length) > DIFF_LINE_BUDGET) {
-    return [...firstLines('-', before), ...firstLines('+', after)].join('\n')
-  }
-
+  while (head + tail < shorter && before.at(-1 - tail) === after.at(-1 - tail)) tail++
+  const removed = before.slice(head, before.length - tail)
+  const added = after.slice(head, after.length - tail)
+  const changes = diffArrays(removed, added, { timeout: DIFF_TIMEOUT_MS })
   const runs: Run[] = [
-    { mark: ' ', lines: current.slice(0, head) },
-    ...diffArrays(before, after).map(
-      ({ added, removed, value }): Run => ({ mark: added ? '+' : removed ? '-' : ' ', lines: value }),
-    ),
-    { mark: ' ', lines: current.slice(current.length - tail) },
+    { mark: ' ', lines: before.slice(0, head) },
+    ...(changes?.map(
+      (change): Run => ({ mark: change.added ? '+' : change.removed ? '-' : ' ', lines: change.value }),
+    ) ?? [{ mark: '-', lines: removed }, addedRun(added)]),
+    { mark: ' ', lines: before.slice(before.length - tail) },
   ]
-  if (runs.reduce((count, run) => count + run.lines.length, 0) <= DIFF_OUTPUT_CAP) {
-    const whole = runs.flatMap(markLines).join('\n')
-    if (whole.length <= maxLength) return whole
-  }
+  return runs.filter(({ lines }) => lines.length > 0)
+}
 
-  const lines = runs.flatMap((run, index) => shrink(run, index === 0, index === runs.length - 1))
-  const excess = lines.length - DIFF_OUTPUT_CAP
-  const note = excess > 0 ? `\n… (diff truncated, ${excess} more lines)` : ''
-  return lines.slice(0, DIFF_OUTPUT_CAP).join('\n') + note
+function addedRun(lines: string[]): Run {
+  return { mark: '+', lines }
 }
 
 function markLines({ mark, lines }: Run): string[] {
   return lines.map((line) => mark + line)
 }
 
-function firstLines(mark: Run['mark'], lines: string[]): string[] {
-  const shown = markLines({ mark, lines: lines.slice(0, DIFF_OUTPUT_CAP / 2) })
-  const hidden = lines.length - shown.length
-  return hidden > 0 ? [...shown, `… (${hidden} more lines)`] : shown
-}
-
+/** Leaves out the unchanged lines that are not beside a change. */
 function shrink(run: Run, isFirst: boolean, isLast: boolean): string[] {
   const { mark, lines } = run
   const leading = isFirst ? 0 : CONTEXT_LINES
   const hidden = lines.length - leading - (isLast ? 0 : CONTEXT_LINES)
-  if (mark !== ' ' || hidden <= 0) return markLines(run)
+  if (mark !== ' ' || hidden <= 1) return markLines(run)
   return [
     ...markLines({ mark, lines: lines.slice(0, leading) }),
     `… (${hidden} unchanged lines)`,

@@ -30,6 +30,8 @@ export interface ChatToolEvent {
   detail?: string
   /** On the notice of a call that Auto mode approved: the tool's name. */
   autoApproved?: string
+  /** Whether the call has changed a file, or was declined by the user. */
+  change?: 'made' | 'declined'
 }
 
 export interface ChatFailure {
@@ -65,8 +67,10 @@ export interface ChatApprovalRequest {
   /** The changed lines of a file if `isDiff` is set, and otherwise the call's arguments. */
   preview: string
   isDiff: boolean
-  /** Whether the file that the call writes has unsaved edits in a window. */
-  hasUnsavedEdits: boolean
+  /** What the user should know before approving. */
+  warning?: string
+  /** The approval that this one replaces, because what it showed has changed. */
+  replaces?: string
 }
 
 export interface ChatSessionMeta {

@@ -15,6 +15,7 @@ import type {
 import { API_KEY_VARIABLE, type ChatSettings } from './chat-settings'
 import type { ChatTools } from './chat-tools'
 import { runTurn } from './chat-turn'
+import type { KnownFiles } from './known-files'
 import type { SessionRouter } from './session-router'
 import { isMessageList } from './session-store'
 
@@ -23,7 +24,7 @@ interface ChatServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
   gate: ApprovalGate
   stream: typeof streamChatCompletion
   listModels: typeof listModels
-  loadTools(signal: AbortSignal): Promise<ChatTools>
+  loadTools(knownFiles: KnownFiles, signal: AbortSignal): Promise<ChatTools>
   conversationOf: SessionRouter['conversationOf']
   /** Returns the receiver of the events of this window's next turn. */
   openStream(window: ShellWindow): (event: ChatReplyEvent) => void
@@ -99,14 +100,17 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
     }
     left.addEventListener('abort', end)
     try {
+      const tools = await deps.loadTools(toolMemory.knownFiles, handle.signal)
+      await tools.markOutdated(exchange)
       const finishReason = await runTurn(
         {
-          tools: await deps.loadTools(handle.signal),
+          tools,
           signal: handle.signal,
           stream: (request, onEvent) =>
             deps.stream({ ...request, apiKey, model: settings.read().model }, onEvent),
           isAutoMode: () => settings.read().autoApprove,
-          approve: (request) => gate.approveTool({ requestId, ...request }).catch(() => false),
+          approve: (request, outdated) =>
+            gate.approveTool({ requestId, ...request }, outdated).catch(() => false),
           emit,
         },
         exchange,

@@ -1,25 +1,39 @@
 import {
-  type ChatToolSpec,
   createDefaultTools,
   dispatchTool,
   SYSTEM_PROMPT,
   type ToolDispatchResult,
   toolDefinitions,
 } from '@tarn-forge/ai-tools'
-import type { ChatToolCall } from '@tarn-forge/kimi-client'
+import { failedWith } from '@tarn-forge/common/ipc-result'
+import { parseJson } from '@tarn-forge/common/parse-json'
+import { listNames } from '@tarn-forge/common/truncate'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
+import type { ChatToolCall, CompletionMessage } from '@tarn-forge/kimi-client'
 import { findFieldsIfIndexed } from '../designer/data-source-fields'
 import type { MetadataAccess } from '../designer/related-elements'
-import { argumentsPreview, refusedWritePreview, writePreview } from './approval-preview'
-import type { ChatApprovalRequest } from './channels'
-import { createMetadataFiles, type MetadataFilesDeps } from './metadata-files'
+import type { ChatApprovalRequest, ChatToolEvent } from './channels'
+import { createMetadataFiles, type MetadataFilesDeps, type PreparedWrite } from './metadata-files'
 import { createDesktopToolContext, type ToolContextDeps } from './tool-context'
 
-/** A call that changes the workspace. `run` makes exactly the change that the preview shows. */
-interface Mutation extends Pick<ChatApprovalRequest, 'action' | 'hasUnsavedEdits' | 'isDiff'> {
-  preview(): string
-  /** Fails if the file has unsaved edits, unless the user has agreed to change it nevertheless. */
-  run(mayConflictWithEdits: boolean): Promise<ToolDispatchResult>
+/** The outcome of a call, with what became of the change that it would have made to a file. */
+export type ToolOutcome = ToolDispatchResult & { change?: ChatToolEvent['change'] }
+
+/** A change of the workspace that needs approval. */
+export interface Mutation extends Pick<ChatApprovalRequest, 'action' | 'isDiff' | 'warning'> {
+  preview(): Promise<string>
+  /** Whether `action`, `preview` and `warning` still describe the change. */
+  isCurrent(): Promise<boolean>
+  /** Whether the change is still no other than the user has approved. */
+  mayRun(): Promise<boolean>
+  /** Why Auto mode can't approve it. */
+  needsUser?: string
+  /** Makes exactly the change that the preview shows. */
+  run(): Promise<ToolOutcome>
 }
+
+const UNSAVED_EDITS =
+  'This file has unsaved edits. Save or revert them first: after an approval, only one of the two versions can be kept.'
 
 export type ChatTools = ReturnType<typeof createChatTools>
 
@@ -30,7 +44,10 @@ export type ChatTools = ReturnType<typeof createChatTools>
 export function createChatTools(
   deps: ToolContextDeps &
     Pick<MetadataAccess, 'log'> &
-    Omit<MetadataFilesDeps, 'getAotRoot' | 'findDataSourceFields' | 'signal'>,
+    Omit<MetadataFilesDeps, 'getAotRoot' | 'findDataSourceFields' | 'signal'> & {
+      /** The URIs of the documents that have unsaved edits in any window. */
+      unsavedDocuments(): string[]
+    },
   signal: AbortSignal,
 ) {
   const specs = createDefaultTools()
@@ -48,51 +65,84 @@ export function createChatTools(
     signal,
   })
   const context = createDesktopToolContext(deps, files, signal)
+  const writes = new WeakMap<Mutation, PreparedWrite>()
   const dispatch = (call: ChatToolCall, metadata = context.metadata) =>
     dispatchTool({ ...context, metadata }, specs, call.name, call.arguments)
+
+  async function prepareWrite(call: ChatToolCall, path: string, fields: unknown, shown?: PreparedWrite) {
+    const write = await files.prepareWrite(path, fields, shown)
+    const { current, proposed, hasUnsavedEdits, isCurrent, commit } = write
+    let isWritten = false
+    const run = async (): Promise<ToolOutcome> => {
+      const writeFile = async () => {
+        isWritten = await commit()
+        return isWritten
+      }
+      const outcome = await dispatch(call, { ...files, writeFile })
+      return isWritten ? { ...outcome, change: 'made' } : outcome
+    }
+    // There is nothing to approve.
+    if (proposed === current) return run()
+    // A path with spaces couldn't be told from the rest of the sentence.
+    const name = /\s/.test(path) ? `“${path}”` : path
+    const mutation: Mutation = {
+      action: `${current === null ? 'Create' : 'Change'} ${name}`,
+      isDiff: true,
+      preview: () => runTextTask('previewWrite', current, proposed),
+      isCurrent,
+      mayRun: isCurrent,
+      ...(hasUnsavedEdits && {
+        warning: UNSAVED_EDITS,
+        needsUser: `${path} has unsaved edits; ask the user to save or revert them first`,
+      }),
+      run,
+    }
+    writes.set(mutation, write)
+    return mutation
+  }
+
+  /** A build first saves all open documents. */
+  function prepareCompile(call: ChatToolCall, args: Record<string, unknown>): Mutation {
+    const saved = deps.unsavedDocuments()
+    const names = saved.map((uri) => decodeURIComponent(uri.replace(/^.*[:/]/, '')))
+    return {
+      action: `Compile ${args.model}${names.length > 0 ? `, and first save ${listNames(names)}` : ''}`,
+      isDiff: false,
+      preview: async () => JSON.stringify({ ...args, ...(names.length > 0 && { saves: names }) }, null, 2),
+      isCurrent: async () => deps.unsavedDocuments().join() === saved.join(),
+      mayRun: async () => deps.unsavedDocuments().every((uri) => saved.includes(uri)),
+      run: () => dispatch(call),
+    }
+  }
 
   return {
     systemPrompt: SYSTEM_PROMPT,
     definitions: toolDefinitions(specs),
-    dispatch,
-    /** Returns null for a call that changes nothing, such as one that `dispatch` refuses for its arguments. */
-    async prepareMutation(call: ChatToolCall): Promise<Mutation | null> {
+    /**
+     * Runs the call, or returns the change that it would make. `shown` is that change as it was before its file or the
+     * open documents have changed.
+     */
+    async start(call: ChatToolCall, shown?: Mutation): Promise<ToolOutcome | Mutation> {
       const spec = specs.find(({ name }) => name === call.name)
-      const args = spec?.mutating ? readArguments(spec, call.arguments) : null
-      if (!args) return null
-      const { path } = args
-      if (typeof path !== 'string')
-        return {
-          action: `Compile ${args.model}`,
-          hasUnsavedEdits: false,
-          isDiff: false,
-          preview: () => argumentsPreview(args),
-          run: () => dispatch(call),
-        }
-      const prepared = await files.prepareWrite(path, args.model)
-      const { current, proposed, refusal = '', hasUnsavedEdits, commit } = prepared
-      // A path with spaces couldn't be told from the rest of the sentence.
-      const name = /\s/.test(path) ? `“${path}”` : path
-      return {
-        action: `${current === null ? 'Create' : 'Change'} ${name}`,
-        isDiff: proposed !== null,
-        hasUnsavedEdits: hasUnsavedEdits(),
-        preview: () =>
-          proposed === null ? refusedWritePreview(refusal, args.model) : writePreview(current, proposed),
-        run: async (mayConflictWithEdits) =>
-          hasUnsavedEdits() && !mayConflictWithEdits
-            ? { ok: false, error: `${path} has unsaved edits; ask the user to save or revert them first` }
-            : dispatch(call, { ...files, writeFile: commit }),
+      if (!spec?.mutating) return dispatch(call)
+      try {
+        const args = spec.readArguments(call.arguments)
+        if (typeof args.path !== 'string') return prepareCompile(call, args)
+        return await prepareWrite(call, args.path, args.model, shown && writes.get(shown))
+      } catch (error) {
+        return failedWith(error)
       }
     },
-  }
-}
-
-/** Returns null for arguments that the tool refuses. */
-function readArguments(spec: ChatToolSpec, json: string) {
-  try {
-    return spec.readArguments(json)
-  } catch {
-    return null
+    /** Replaces the results of calls whose files have changed since, so that the model doesn't build on them. */
+    async markOutdated(messages: CompletionMessage[]) {
+      const calls = new Map<string, ChatToolCall>()
+      for (const [index, message] of messages.entries()) {
+        for (const call of message.toolCalls ?? []) calls.set(call.id, call)
+        const call = message.role === 'tool' && calls.get(message.toolCallId ?? '')
+        const { path } = fieldsOf(call && parseJson(call.arguments))
+        if (typeof path !== 'string' || !(await files.hasChanged(path).catch(() => false))) continue
+        messages[index] = { ...message, content: `outdated: ${path} has changed since; read it again` }
+      }
+    },
   }
 }

@@ -1,4 +1,4 @@
-import type { ToolDispatchResult } from '@tarn-forge/ai-tools'
+import { setTimeout as delay } from 'node:timers/promises'
 import type {
   ChatToolCall,
   CompletionEvent,
@@ -6,7 +6,7 @@ import type {
   CompletionRequest,
 } from '@tarn-forge/kimi-client'
 import type { ChatApprovalRequest, ChatTurnEvent } from './channels'
-import type { ChatTools } from './chat-tools'
+import type { ChatTools, Mutation, ToolOutcome } from './chat-tools'
 
 export interface Turn {
   tools: ChatTools
@@ -16,11 +16,17 @@ export interface Turn {
     onEvent: (event: CompletionEvent) => void,
   ): Promise<void>
   isAutoMode(): boolean
-  approve(request: Omit<ChatApprovalRequest, 'approvalId' | 'requestId'>): Promise<boolean>
+  /** Resolves with null if `outdated` is aborted first. The next request then replaces this one. */
+  approve(
+    request: Omit<ChatApprovalRequest, 'approvalId' | 'requestId' | 'replaces'>,
+    outdated: AbortSignal,
+  ): Promise<boolean | null>
   emit(event: ChatTurnEvent): void
 }
 
 const MAX_TOOL_ROUNDS = 8
+/** How often a waiting approval is compared with the files that it shows. */
+const COMPARE_MS = 500
 export const CANCELLED = 'the request was cancelled'
 
 /**
@@ -76,38 +82,71 @@ async function complete(
 }
 
 /** Returns the text of the tool message. */
-async function runTool(
-  turn: Turn,
-  call: ChatToolCall,
-  aborted: Promise<ToolDispatchResult>,
-): Promise<string> {
+async function runTool(turn: Turn, call: ChatToolCall, aborted: Promise<ToolOutcome>): Promise<string> {
   const event = { type: 'tool', name: call.name, toolCallId: call.id } as const
   turn.emit({ ...event, status: 'start' })
   // The turn doesn't wait for a tool that takes long to stop, such as the compiler.
-  const outcome = await Promise.race([dispatchIfAllowed(turn, call), aborted])
-  turn.emit(outcome.ok ? { ...event, status: 'ok' } : { ...event, status: 'error', detail: outcome.error })
+  const outcome = await Promise.race([runIfAllowed(turn, call), aborted])
+  const { change } = outcome
+  turn.emit({
+    ...event,
+    ...(outcome.ok ? { status: 'ok' } : { status: 'error', detail: outcome.error }),
+    ...(change && { change }),
+  })
   return outcome.ok ? outcome.result : `ERROR: ${outcome.error}`
 }
 
-async function dispatchIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolDispatchResult> {
-  const mutation = await turn.tools.prepareMutation(call)
-  if (!mutation) return turn.tools.dispatch(call)
-  const { action, hasUnsavedEdits, isDiff, preview, run } = mutation
-  const declined = {
-    ok: false,
-    error: `"${action}" was declined by the user — no changes were made`,
-  } as const
-  if (turn.signal.aborted) return declined
-  if (turn.isAutoMode()) {
-    const detail = `${action} — auto-approved`
-    turn.emit({ type: 'tool', name: '', status: 'ok', detail, autoApproved: call.name })
-    return run(false)
+async function runIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolOutcome> {
+  const { tools, signal } = turn
+  let shown: Mutation | undefined
+  for (;;) {
+    const started = await tools.start(call, shown)
+    if ('ok' in started) return started
+    const { action, isDiff, warning, needsUser } = started
+    const declined: ToolOutcome = {
+      ok: false,
+      error: `"${action}" was declined by the user — no changes were made`,
+      change: 'declined',
+    }
+    if (signal.aborted) return declined
+    // Once the user has been asked, only the user decides.
+    if (!shown && turn.isAutoMode()) {
+      if (needsUser) return { ok: false, error: needsUser }
+      const detail = `${action} — auto-approved`
+      turn.emit({ type: 'tool', name: '', status: 'ok', detail, autoApproved: call.name })
+      return started.run()
+    }
+    const request = { action, isDiff, ...(warning && { warning }), preview: await started.preview() }
+    const answer = await askWhileCurrent(turn, request, started)
+    if (answer === false || signal.aborted) return declined
+    if (answer && (await started.mayRun())) return started.run()
+    shown = started
   }
-  const isApproved = await turn.approve({ action, hasUnsavedEdits, isDiff, preview: preview() })
-  return isApproved && !turn.signal.aborted ? run(hasUnsavedEdits) : declined
 }
 
-function whenAborted(signal: AbortSignal): Promise<ToolDispatchResult> {
+/** Resolves with null as soon as the request no longer shows what the call would change. */
+async function askWhileCurrent(
+  turn: Turn,
+  request: Parameters<Turn['approve']>[0],
+  mutation: Mutation,
+): Promise<boolean | null> {
+  const outdated = new AbortController()
+  const answered = new AbortController()
+  async function compare() {
+    while (await mutation.isCurrent()) await delay(COMPARE_MS, undefined, { signal: answered.signal })
+    outdated.abort()
+  }
+  compare().catch(() => {
+    // The user has answered.
+  })
+  try {
+    return await turn.approve(request, outdated.signal)
+  } finally {
+    answered.abort()
+  }
+}
+
+function whenAborted(signal: AbortSignal): Promise<ToolOutcome> {
   const cancelled = { ok: false, error: CANCELLED } as const
   return new Promise((resolve) => {
     if (signal.aborted) resolve(cancelled)

@@ -1,7 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { sentTables, type ViewOptions } from '@tarn-forge/ai-tools'
-import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -13,6 +12,7 @@ import { saveText } from '../files/save-text'
 import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import { scanModels } from '../models/descriptors'
+import type { KnownFiles } from './known-files'
 
 export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
   getAotRoot(): string
@@ -21,6 +21,8 @@ export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'ch
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
   hasUnsavedEdits(path: string): boolean
+  /** The versions that the conversation knows. */
+  knownFiles: KnownFiles
   /** Once aborted, no file is written any more. */
   signal: AbortSignal
 }
@@ -29,15 +31,13 @@ export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'ch
 export interface PreparedWrite {
   /** Null for a new file. */
   current: string | null
-  /** Null if the fields can't be applied to the target. */
-  proposed: string | null
-  /** Why `proposed` is null. */
-  refusal?: string
+  proposed: string
   /** Whether the file is open with edits that couldn't be saved after this write. */
-  hasUnsavedEdits(): boolean
+  hasUnsavedEdits: boolean
+  /** Whether the file and its unsaved edits are still the same. */
+  isCurrent(): Promise<boolean>
   /**
-   * Writes exactly `proposed`, or returns false if that changes nothing. Rejects if the write isn't allowed or the
-   * file has changed since.
+   * Writes exactly `proposed`, or returns false if that changes nothing. Rejects if the file has changed since.
    */
   commit(): Promise<boolean>
 }
@@ -58,50 +58,55 @@ export function createMetadataFiles({
   changeFiles,
   onWritten,
   hasUnsavedEdits,
+  knownFiles,
   signal,
 }: MetadataFilesDeps) {
-  async function write({ root, path, relPath }: Target, current: string | null, proposed: string) {
-    if (!/\.xml$/i.test(relPath)) throw new Error('invalid path: an element file must end in .xml')
-    await assertNotMicrosoft(root, relPath)
+  async function write({ path, relPath }: Target, current: string | null, proposed: string) {
     await waitForGit(path)
-    const present = await readIfExists(path)
-    if (present !== current)
-      throw new Error(`${basename(path)} has changed since the preview was made; read it again`)
+    if ((await readIfExists(path)) !== current) throw changedError(path)
     if (proposed === current) return false
     signal.throwIfAborted()
     if (current === null) await createFiles([{ path, content: proposed }])
     else saveText(path, proposed, textHash(current))
+    knownFiles.noteWritten(path, proposed)
     onWritten(relPath)
     return true
   }
 
-  /** Never rejects. If the text can't be worked out, `commit` fails with the reason. */
-  async function prepareWrite(path: string, fields: unknown): Promise<PreparedWrite> {
-    let current: string | null = null
-    try {
-      const target = await resolveTarget(getAotRoot(), path)
-      current = await readIfExists(target.path)
-      const tableFields = new Map(
-        await Promise.all(
-          sentTables(fields).map(async (table) => [table, await findDataSourceFields(table)] as const),
-        ),
-      )
-      const proposed = await runTextTask('proposeText', target.relPath, current, fields, tableFields)
-      const paths = [target.path, join(target.root, target.relPath)]
-      return {
-        current,
-        proposed,
-        hasUnsavedEdits: () => paths.some(hasUnsavedEdits),
-        commit: () => changeFiles(() => write(target, current, proposed)),
-      }
-    } catch (error) {
-      return {
-        current,
-        proposed: null,
-        refusal: messageOf(error),
-        hasUnsavedEdits: () => false,
-        commit: () => Promise.reject(error),
-      }
+  /**
+   * Works out what the model's fields make of the file. Rejects if the write isn't allowed, or if the model doesn't know
+   * the file's present version. Edits made since `shown` was prepared are accepted if the write keeps them.
+   */
+  async function prepareWrite(path: string, fields: unknown, shown?: PreparedWrite): Promise<PreparedWrite> {
+    const target = await resolveTarget(getAotRoot(), path)
+    if (!/\.xml$/i.test(target.relPath)) throw new Error('invalid path: an element file must end in .xml')
+    await assertNotMicrosoft(target.root, target.relPath)
+    const current = await readIfExists(target.path)
+    if (!shown && !knownFiles.isKnown(target.path, current, fields)) throw changedError(path)
+    const tableFields = new Map(
+      await Promise.all(
+        sentTables(fields).map(async (table) => [table, await findDataSourceFields(table)] as const),
+      ),
+    )
+    const proposed = await runTextTask('proposeText', target.relPath, current, fields, tableFields)
+    if (shown && shown.current !== current) {
+      const isKept =
+        shown.current !== null &&
+        current !== null &&
+        (await runTextTask('keepsEdits', [shown.current, current], [shown.proposed, proposed]))
+      if (!isKept) throw changedError(path)
+    }
+    const paths = [target.path, join(target.root, target.relPath)]
+    const isUnsaved = paths.some(hasUnsavedEdits)
+    return {
+      current,
+      proposed,
+      hasUnsavedEdits: isUnsaved,
+      // While another program writes the file, it can't be read. `commit` compares it again.
+      isCurrent: async () =>
+        paths.some(hasUnsavedEdits) === isUnsaved &&
+        (await readIfExists(target.path).catch(() => current)) === current,
+      commit: () => changeFiles(() => write(target, current, proposed)),
     }
   }
 
@@ -110,9 +115,24 @@ export function createMetadataFiles({
     writeFile: async (path: string, fields: unknown) => (await prepareWrite(path, fields)).commit(),
     async viewFile(path: string, options: ViewOptions) {
       const target = await resolveTarget(getAotRoot(), path)
-      return runTextTask('viewElement', await readTextFile(target.path), options)
+      const text = await readTextFile(target.path).catch((error: unknown) => {
+        if (isMissing(error)) knownFiles.forget(target.path)
+        throw error
+      })
+      const view = await runTextTask('viewElement', text, options)
+      knownFiles.noteRead(target.path, text, options)
+      return view
+    },
+    /** Whether the file differs from the version that the conversation knows. */
+    async hasChanged(path: string) {
+      const target = await resolveTarget(getAotRoot(), path)
+      return !knownFiles.isKnown(target.path, await readIfExists(target.path))
     },
   }
+}
+
+function changedError(path: string) {
+  return new Error(`${basename(path)} has changed since you last read it; read it again before you change it`)
 }
 
 /** Resolves links and Windows short names, so that neither can disguise a file's location or its model. */

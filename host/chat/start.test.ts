@@ -5,6 +5,7 @@ import {
   readFileSync,
   renameSync,
   symlinkSync,
+  unlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -58,7 +59,7 @@ async function startChat(settings: object = {}, files: Record<string, string> = 
   let project: ActiveProjectFile | null = null
   const buildRun = vi.fn<() => Promise<BuildState>>()
   const cancelBuild = vi.fn()
-  let unsavedUri = ''
+  const unsavedUris = new Set<string>()
   const reportFileChanges = vi.fn()
   startChatService(host, {
     aot: {
@@ -75,7 +76,7 @@ async function startChat(settings: object = {}, files: Record<string, string> = 
     reportFileChanges,
     buildRun,
     cancelBuild,
-    unsavedTexts: { has: (uri) => uri === unsavedUri },
+    unsavedTexts: { has: (uri) => unsavedUris.has(uri), documents: () => [...unsavedUris] },
   })
   const pushed = <T>(channel: string) =>
     host.pushes.filter(([name]) => name === channel).map(([, payload]) => payload as T)
@@ -106,12 +107,15 @@ async function startChat(settings: object = {}, files: Record<string, string> = 
       const { messages } = (await server.requests()).at(-1)!.body
       return messages.filter(({ role }) => role === 'tool').map(({ content }) => content)
     },
-    async nextApproval() {
-      await expect.poll(approvals, { timeout: 10_000 }).toHaveLength(1)
-      return approvals()[0]!
+    async nextApproval(count = 1) {
+      await expect.poll(approvals, { timeout: 10_000 }).toHaveLength(count)
+      return approvals().at(-1)!
     },
-    editInWindow(path = CAR) {
-      unsavedUri = fsPathToCanonicalUri(join(root, path))
+    editInWindow: (path = CAR) => void unsavedUris.add(fsPathToCanonicalUri(join(root, path))),
+    /** Saves the user's text, or reverts the edits if there is none. */
+    endEdit(text?: string, path = CAR) {
+      if (text !== undefined) writeFileSync(join(root, path), text)
+      unsavedUris.delete(fsPathToCanonicalUri(join(root, path)))
     },
     activateProject(folder: string) {
       project = { name: 'Trips', relPath: 'Trips.rnrproj', absPath: join(folder, 'Trips.rnrproj') }
@@ -154,17 +158,72 @@ test('a data source that the model adds lists the fields of its table', async ()
   ])
 })
 
-test.each([
-  ['denied', 'true', '', 'was declined by the user'],
-  ['approved after the file has changed', true, '\n', 'has changed since the preview'],
-])('a write that is %s leaves the file alone', async (_, response, edit, error) => {
+test('a write that is denied leaves the file alone', async () => {
   const chat = await startChat()
   const results = chat.runTools(write())
-  const { approvalId } = await chat.nextApproval()
-  writeFileSync(join(chat.root, CAR), classXml('Car') + edit)
-  await chat.request('chat:approve', approvalId, response)
-  expect(await results).toEqual([expect.stringContaining(error)])
-  expect(chat.read()).toBe(classXml('Car') + edit)
+  await chat.request('chat:approve', (await chat.nextApproval()).approvalId, 'true')
+  expect(await results).toEqual([expect.stringContaining('was declined by the user')])
+  expect(chat.read()).toBe(classXml('Car'))
+})
+
+test('a waiting approval follows its file', async () => {
+  const chat = await startChat()
+  chat.editInWindow()
+  const results = chat.runTools(write())
+  const { approvalId, warning } = await chat.nextApproval()
+  expect(warning).toContain('unsaved edits')
+  chat.endEdit(classXml('Car').replace('return drive', 'return 1'))
+  const { warning: newWarning, ...next } = await chat.nextApproval(2)
+  expect([newWarning, next.replaces]).toEqual([undefined, approvalId])
+  expect(await chat.request('chat:approve', approvalId, true)).toBe(false)
+  await chat.request('chat:approve', next.approvalId, true)
+  expect(await results).toEqual([`wrote ${CAR}`])
+  expect(chat.read()).toMatch(/return 1;.*return 4711;/s)
+})
+
+test('a write never undoes what the user has saved since the model read it', async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  const mine = classXml('Car').replace('return park', 'return 1')
+  const read = (...methods: string[]) => call('metadata_read', { path: CAR, methods })
+  await chat.runTools(read())
+  chat.endEdit(mine)
+  const outdated = expect.stringContaining('has changed since')
+  const [before, ...results] = await chat.runTools(write(), read('drive'), write(), read('park'), write())
+  expect([before, ...results]).toEqual([
+    outdated,
+    expect.anything(),
+    outdated,
+    expect.anything(),
+    `wrote ${CAR}`,
+  ])
+
+  unlinkSync(join(chat.root, CAR))
+  expect(await chat.runTools(write(), read())).toEqual([outdated, expect.stringContaining('no such file')])
+})
+
+test('a waiting approval ends when the user saves what it would undo', async () => {
+  const chat = await startChat()
+  const results = chat.runTools(write())
+  await chat.nextApproval()
+  const mine = classXml('Car').replace('return park', 'return 1')
+  chat.endEdit(mine)
+  expect(await results).toEqual([expect.stringContaining('has changed since')])
+  expect(await chat.request('chat:pendingApproval')).toBeNull()
+  expect(chat.read()).toBe(mine)
+})
+
+test('the next prompt marks what the tools have read of files that have changed', async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  const toolCalls = [write(), call('metadata_find_elements', { name: 'Cust' })]
+  await chat.server.play({ toolCalls }, { text: 'done' })
+  await chat.send(user('go'))
+  chat.endEdit(classXml('Car'))
+  await chat.send(user('go'), { role: 'assistant', content: 'done' }, user('next'))
+  const { messages } = (await chat.server.requests()).at(-1)!.body
+  expect(messages.flatMap(({ role, content }) => (role === 'tool' ? content : []))).toEqual([
+    `outdated: ${CAR} has changed since; read it again`,
+    expect.stringContaining('Cust.xml'),
+  ])
 })
 
 test.each(['Stop', 'a reload'])(
@@ -191,22 +250,32 @@ test.each(['Stop', 'a reload'])(
   },
 )
 
-test.each([true, false])(
-  'with unsaved edits, a write needs an approval that mentions them (%s)',
-  async (isMentioned) => {
-    const chat = await startChat()
-    if (isMentioned) chat.editInWindow()
-    const results = chat.runTools(write())
-    const { approvalId, hasUnsavedEdits } = await chat.nextApproval()
-    expect(hasUnsavedEdits).toBe(isMentioned)
-    chat.editInWindow()
-    await chat.request('chat:approve', approvalId, true)
-    expect(await results).toEqual([isMentioned ? `wrote ${CAR}` : expect.stringContaining('unsaved edits')])
+test('an approval mentions unsaved edits, also those made while it waits', async () => {
+  const chat = await startChat()
+  const results = chat.runTools(write())
+  expect(await chat.nextApproval()).not.toHaveProperty('warning')
+  chat.editInWindow()
+  const { approvalId, warning } = await chat.nextApproval(2)
+  expect(warning).toContain('unsaved edits')
+  await chat.request('chat:approve', approvalId, true)
+  expect(await results).toEqual([`wrote ${CAR}`])
 
-    await chat.request('chat:setAutoApprove', true)
-    expect(await chat.runTools(write())).toEqual([expect.stringContaining('unsaved edits')])
-  },
-)
+  await chat.request('chat:setAutoApprove', true)
+  expect(await chat.runTools(write('Fleet/Fleet/AxClass/Car.xml'))).toEqual([
+    expect.stringContaining('nothing'),
+  ])
+})
+
+test('a compile names the open files that it saves', async () => {
+  const chat = await startChat()
+  chat.buildRun.mockResolvedValue({ unavailableReason: 'no compiler' } as BuildState)
+  chat.editInWindow()
+  const results = chat.runTools(call('compile_model', { model: 'Fleet' }))
+  const { approvalId, action } = await chat.nextApproval()
+  expect(action).toBe('Compile Fleet, and first save Car.xml')
+  await chat.request('chat:approve', approvalId, true)
+  expect(await results).toEqual(['ERROR: no compiler'])
+})
 
 test('Stop cancels a compile and does not wait for its end', async () => {
   const chat = await startChat({ chatAutoApprove: true })

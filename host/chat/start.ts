@@ -23,7 +23,7 @@ interface Dependencies extends Omit<ToolContextDeps, 'runTextTask'> {
   aot: ToolContextDeps['aot'] & Pick<AotService, 'reindexFiles'>
   projects: Pick<ProjectService, 'getActiveProjectFile' | 'onChanged'>
   reportFileChanges: ReportFileChanges
-  unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'has'>
+  unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'has' | 'documents'>
 }
 
 /** Serves the AI chat: its settings, turns, approvals and saved sessions. */
@@ -65,7 +65,7 @@ export function startChatService(
     gate,
     stream: (request, onEvent) => streamChatCompletion({ ...request, baseUrl }, onEvent),
     listModels: (connection) => listModels({ ...connection, baseUrl }),
-    loadTools: async (signal) =>
+    loadTools: async (knownFiles, signal) =>
       (await import('./chat-tools')).createChatTools(
         {
           aot,
@@ -76,6 +76,8 @@ export function startChatService(
           cancelBuild,
           onWritten,
           hasUnsavedEdits: (path) => unsavedTexts.has(fsPathToCanonicalUri(path)),
+          unsavedDocuments: unsavedTexts.documents,
+          knownFiles,
         },
         signal,
       ),

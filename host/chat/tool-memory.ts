@@ -1,5 +1,6 @@
 import type { CompletionMessage } from '@tarn-forge/kimi-client'
 import type { ChatMessage } from './channels'
+import { createKnownFiles } from './known-files'
 
 interface RecordedTurn {
   /** As the page sent them, without tool calls. */
@@ -22,6 +23,7 @@ export function createToolMemory() {
   let last: RecordedTurn | undefined
 
   return {
+    knownFiles: createKnownFiles(),
     record(turn: RecordedTurn) {
       last = turn
     },

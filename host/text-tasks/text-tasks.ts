@@ -33,6 +33,11 @@ export const textTasks = {
   /** Returns the text of an element file with the chat's changes. */
   proposeText: async (path: string, current: string | null, fields: unknown, tableFields: TableFields) =>
     (await import('@tarn-forge/ai-tools')).proposeText(path, current, fields, tableFields),
+  /** Returns the lines that the chat's write changes, for its approval. */
+  previewWrite: async (current: string | null, proposed: string) =>
+    (await import('../chat/approval-preview')).writePreview(current, proposed),
+  keepsEdits: async (versions: [string, string], written: [string, string]) =>
+    (await import('../chat/approval-preview')).keepsEdits(versions, written),
   async mergeMenuItem(menuXml: string, name: string, submenuPath?: string, kind?: MenuItemKind) {
     const { mergeMenuItemIntoMenu } = await import('@tarn-forge/scaffolding/builders/menu-builder')
     return mergeMenuItemIntoMenu(menuXml, name, submenuPath, kind)

@@ -10,10 +10,10 @@ const OUTCOME_TEXTS = {
   expired: (action: string) => `✗ ${action} — approval expired (denied)`,
 }
 const CHANGE_CLASSES: Record<string, string> = { '+': 'chat-diff-added', '-': 'chat-diff-removed' }
+/** The browser lays out only the parts in view, but each of them as a whole. */
+const MAX_PART_LINES = 200
 /** Unchanged lines that are shown above the first change when the preview opens, if there is room. */
 const CONTEXT_LINES = 3
-const UNSAVED_EDITS =
-  'This file has unsaved edits. Save or revert them first: after an approval, only one of the two versions can be kept.'
 
 interface ApprovalDockOptions {
   addNotice(text: string): void
@@ -44,19 +44,26 @@ export function createApprovalDock({
     },
     focus: () => element.querySelector<HTMLElement>('.chat-approval-approve')?.focus(),
     showApproval(request: ChatApprovalRequest) {
-      resolveApproval('expired')
+      const isUpdate = request.replaces !== undefined && request.replaces === pending?.approvalId
+      const isReviewing = isUpdate && element.querySelector('.chat-approval-preview:not([hidden])') !== null
+      if (!isUpdate) resolveApproval('expired')
       pending = request
-      element.replaceChildren(renderApproval(request, answer, onPreviewToggled))
+      const approval = renderApproval(request, answer, onPreviewToggled)
+      element.replaceChildren(approval)
       element.hidden = false
+      if (isReviewing) approval.querySelector<HTMLElement>('.chat-approval-review')?.click()
       onOpenChanged(true)
     },
   }
 
-  function answer(approved: boolean) {
+  async function answer(approved: boolean) {
     if (!pending) return
-    void bridge.chat.respond(pending.approvalId, approved)
-    resolveApproval(approved ? 'approved' : 'denied')
+    const { approvalId, action } = pending
+    clearApproval()
     onAnswered()
+    // Otherwise the change is no longer the one that was shown, and the host asks again.
+    if (await bridge.chat.respond(approvalId, approved))
+      addNotice(OUTCOME_TEXTS[approved ? 'approved' : 'denied'](action))
   }
 
   function resolveApproval(outcome: keyof typeof OUTCOME_TEXTS) {
@@ -67,6 +74,7 @@ export function createApprovalDock({
   }
 
   function clearApproval() {
+    if (!pending) return
     pending = undefined
     element.hidden = true
     element.replaceChildren()
@@ -76,7 +84,7 @@ export function createApprovalDock({
 }
 
 function renderApproval(
-  { action, preview, isDiff, hasUnsavedEdits }: ChatApprovalRequest,
+  { action, preview, isDiff, warning }: ChatApprovalRequest,
   answer: (approved: boolean) => void,
   onPreviewToggled: (visible: boolean) => void,
 ) {
@@ -131,16 +139,26 @@ function renderApproval(
       review,
       h('div', { className: 'chat-approval-buttons' }, approve, deny),
     ),
-    ...(hasUnsavedEdits ? [h('div', { className: 'chat-approval-conflict' }, UNSAVED_EDITS)] : []),
+    ...(warning ? [h('div', { className: 'chat-approval-conflict' }, warning)] : []),
     pane,
   )
 }
 
+/** A preview can have many thousands of lines, so consecutive ones with the same mark share an element. */
 function renderPreview(preview: string, isDiff: boolean) {
-  const rows = preview
-    .split(/(?<=\n)/)
-    .map((line) => h('div', { className: (isDiff && CHANGE_CLASSES[line.charAt(0)]) || '' }, line))
-  return h('pre', { className: 'chat-approval-preview', hidden: true, tabIndex: 0 }, ...rows)
+  const parts: { className: string; lines: string[] }[] = []
+  for (const line of preview.split(/(?<=\n)/)) {
+    const className = (isDiff && CHANGE_CLASSES[line.charAt(0)]) || ''
+    const part = parts.at(-1)
+    if (part?.className === className && part.lines.length < MAX_PART_LINES) part.lines.push(line)
+    else parts.push({ className, lines: [line] })
+  }
+  const elements = parts.map(({ className, lines }) => {
+    const element = h('div', { className }, lines.join(''))
+    element.style.containIntrinsicBlockSize = `auto ${lines.length}lh`
+    return element
+  })
+  return h('pre', { className: 'chat-approval-preview', hidden: true, tabIndex: 0 }, ...elements)
 }
 
 function scrollToFirstChange(pane: HTMLElement) {

@@ -31,7 +31,7 @@ await host.answer('chat.state', state)
 await host.answer('chat.sessionScope', { dir: '', label: 'Global', project: false })
 await host.answer('chat.listModels', { ok: true, models: ['m'] })
 await host.answer('chat.respond', true)
-const COMPILE = { requestId: 'r', action: 'Compile A', preview: '', isDiff: false, hasUnsavedEdits: false }
+const COMPILE = { requestId: 'r', action: 'Compile A', preview: '', isDiff: false }
 // Asked before this window opened.
 await host.answer('chat.pendingApproval', { ...COMPILE, approvalId: '0' })
 await page.evaluate(() => {
@@ -163,6 +163,24 @@ test('an approval is answered by keyboard, but never by typing elsewhere', async
     '✓Change A.xml — approved',
     '✗Change A.xml — approval expired (denied)',
   ])
+})
+
+test('an approval whose file changes shows the new text, and is not reported as approved by an old answer', async () => {
+  const ask = (approvalId: string, preview: string, replaces?: string) =>
+    host.push('chat.onApproval', { ...COMPILE, approvalId, preview, isDiff: true, replaces })
+  await send('a')
+  await ask('1', '+old')
+  await page.click('.chat-approval-review')
+  await ask('2', '+new', '1')
+  expect(await texts('.chat-approval-preview:not([hidden])')).toEqual(['+new'])
+  await host.answer('chat.respond', false)
+  await page.click('.chat-approval-approve')
+  await ask('3', '+newer', '2')
+  await stream({ type: 'tool', name: 'metadata_write', status: 'error', detail: 'changed' })
+  expect(await texts('.chat-approval')).toEqual([])
+  await host.answer('chat.respond', true)
+  await done()
+  expect(await texts('.chat-trace-row')).toEqual(['✗Writing file — 0 ms — changed'])
 })
 
 test("a prompt that is being typed keeps the focus when another window's chat asks", async () => {
