@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import { copyFolder } from '@tarn-forge/testing/copy-folder'
+import { holdOpen } from '@tarn-forge/testing/hold-open'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import {
@@ -64,6 +65,16 @@ test.each([
   ])
   expect(readFiles(root)).toEqual(AFTER)
   expect(await finishInterruptedOperations()).toEqual([])
+})
+
+test('a finished operation is not repeated when another program keeps its journal from being removed', async () => {
+  const root = tempFolder(BEFORE)
+  setRecoveryFolder(tempFolder())
+  const release = holdOpen(/operation-.*json$/)
+  await runFileOperation(renameIn(root))
+  expect(await finishInterruptedOperations()).toEqual([])
+  release()
+  await expect.poll(() => readdirSync(recoveryFolder())).toEqual([])
 })
 
 test('a file that has changed since the interruption is left alone and named', async () => {

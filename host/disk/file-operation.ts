@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
-import { mkdir, readdir, rmdir } from 'node:fs/promises'
+import { mkdir, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { isMissing } from '@tarn-forge/common/is-missing'
 import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChangeFiles } from './change-files'
@@ -12,6 +11,7 @@ import { createFiles } from './create-files'
 import { recoveryFolder } from './recovery-folder'
 import { readTextIfExists } from './regular-file'
 import { replaceFile } from './replace-file'
+import { listUnretired, retireFile } from './retire-file'
 import { removeAbandonedFiles } from './temporary-file'
 import { type FileUpdate, updateFile } from './update-file'
 
@@ -74,7 +74,7 @@ export async function runFileOperation(
   { recycle, onDecided, changeFiles = async (work) => work() }: Options = {},
 ): Promise<SkippedUpdate[]> {
   const { create = [], decisiveStep, updates = [] } = operation
-  const removeJournal = await writeJournal(operation)
+  const journalPath = await writeJournal(operation)
   try {
     await createFiles(create, async () => {
       if (decisiveStep?.kind === 'recycle') await recycle?.(decisiveStep.path)
@@ -92,7 +92,7 @@ export async function runFileOperation(
     )
     return skipped
   } finally {
-    await removeJournal()
+    retireFile(journalPath)
   }
 }
 
@@ -102,16 +102,16 @@ export async function runFileOperation(
  */
 export async function runSingleStep<T>(name: string, step: SingleStep, work: () => Promise<T>): Promise<T> {
   // On a full disk, a deletion must still be possible.
-  const removeJournal = await writeJournal({ name, decisiveStep: step }).catch(reportUnexpected)
+  const journalPath = await writeJournal({ name, decisiveStep: step }).catch(reportUnexpected)
   try {
     return await work()
   } finally {
-    await removeJournal?.()
+    if (journalPath) retireFile(journalPath)
   }
 }
 
-/** Returns a function that removes the journal. */
-async function writeJournal(operation: FileOperation): Promise<() => Promise<void>> {
+/** Returns the journal's path. */
+async function writeJournal(operation: FileOperation): Promise<string> {
   const journalPath = join(recoveryFolder(), `operation-${randomUUID()}.json`)
   const [anyPath = '.'] = pathsOf(operation)
   const journal: Journal = {
@@ -127,7 +127,7 @@ async function writeJournal(operation: FileOperation): Promise<() => Promise<voi
     const reason = `nothing was changed, because ${recoveryFolder()} can't be written: ${messageOf(error)}`
     throw new Error(reason, { cause: error })
   }
-  return () => removePath(journalPath).catch(reportUnexpected)
+  return journalPath
 }
 
 /**
@@ -135,14 +135,9 @@ async function writeJournal(operation: FileOperation): Promise<() => Promise<voi
  * for the user about each. Run it before anything else reads or changes the files.
  */
 export async function finishInterruptedOperations(): Promise<string[]> {
-  const names = await readdir(recoveryFolder()).catch((error) => {
-    if (isMissing(error)) return []
-    throw error
-  })
-  if (names.length > 0) void removeAbandonedFiles(recoveryFolder())
+  void removeAbandonedFiles(recoveryFolder())
   const notices: string[] = []
-  for (const name of names.filter((entry) => JOURNAL_NAME.test(entry))) {
-    const path = join(recoveryFolder(), name)
+  for (const path of await listUnretired(recoveryFolder(), JOURNAL_NAME)) {
     try {
       const journal: Journal = JSON.parse(readTextIfExists(path) ?? '')
       if (!existsSync(journal.baseFolder)) {
@@ -155,7 +150,7 @@ export async function finishInterruptedOperations(): Promise<string[]> {
       )
       if (!outcome) continue
       for (const changed of pathsOf(journal)) void removeAbandonedFiles(dirname(changed))
-      await removePath(path)
+      retireFile(path)
     } catch (error) {
       reportUnexpected(new Error(`the interrupted operation in ${path} can't be completed`, { cause: error }))
     }

@@ -36,7 +36,8 @@ export function temporaryFileBeside(target: string): TemporaryFile {
       return error
     },
     dispose() {
-      removeIfPossible(path)
+      // What stays is removed by a later write in this folder.
+      removeWhenFree(path)
       namesInUse.delete(basename(path))
     },
   }
@@ -55,11 +56,14 @@ export async function removeAbandonedFiles(folder: string): Promise<void> {
   setTimeout(() => recentlyScannedFolders.delete(folder), RESCAN_DELAY_MS).unref()
 }
 
-function removeIfPossible(path: string) {
+/**
+ * Removes a file or folder that only costs space. Never throws: while another program has it open, this goes on in the
+ * background for some seconds.
+ */
+export function removeWhenFree(path: string): void {
   try {
     removePathSync(path, { timeoutMs: 0 })
   } catch {
-    // Another program has the file open. If it keeps it, a later write in this folder removes it.
     removePath(path).catch(() => {})
   }
 }

@@ -13,10 +13,11 @@ import { readdir } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { removeLeftoverSync, removePath } from '@tarn-forge/common/remove-path'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { recoveryFolder } from './recovery-folder'
 import { readTextIfExists } from './regular-file'
+import { removeWhenFree } from './temporary-file'
 
 export interface InterruptedWrite {
   /** The file that may now hold a mix of old and new content. */
@@ -68,9 +69,11 @@ export async function findInterruptedWrites(folder: string): Promise<Interrupted
   for (const name of names.filter((entry) => entry.startsWith(BACKUP_PREFIX))) {
     const backupFolder = join(folder, name)
     const target = readTextIfExists(join(backupFolder, MARKER_NAME))
-    if (target) interrupted.push({ target, backupFolder })
-    // Without the marker, the process was killed before or after the write, and the file is intact.
-    else await removePath(backupFolder)
+    // After a complete write, another program may have kept the marker from being removed, but not the copies.
+    const hasCopies = (await readdir(backupFolder)).length > 1
+    if (target && hasCopies) interrupted.push({ target, backupFolder })
+    // The process was killed before or after the write, and the file is intact.
+    else await removePath(backupFolder).catch(reportUnexpected)
   }
   return interrupted
 }
@@ -92,8 +95,8 @@ function createBackup(target: string, oldBytes: Uint8Array, newBytes: Uint8Array
 
 /** A backup that can't be removed doesn't change the result of the write. */
 function removeBackup(folder: string) {
-  removeLeftoverSync(join(folder, MARKER_NAME), reportUnexpected)
-  removeLeftoverSync(folder, reportUnexpected)
+  removeWhenFree(join(folder, MARKER_NAME))
+  removeWhenFree(folder)
 }
 
 function overwrite(file: number, bytes: Uint8Array) {

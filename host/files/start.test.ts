@@ -86,7 +86,10 @@ test.skipIf(isWindows)('saving over a FIFO or a link to a device fails instead o
 })
 
 test('the backup of an interrupted save is logged at the next start', async () => {
-  const dataFolder = tempFolder({ 'Recovery/tarn-forge-save-1/original-path.txt': '/AOT/Foo.xml' })
+  const dataFolder = tempFolder({
+    'Recovery/tarn-forge-save-1/original-path.txt': '/AOT/Foo.xml',
+    'Recovery/tarn-forge-save-1/old.xml': '',
+  })
   const { status } = setUp({}, { dataFolder })
   await expect
     .poll(() => status.channelEntries('aot'))

@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs'
+import { holdOpen } from '@tarn-forge/testing/hold-open'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { createUnsavedTexts } from './unsaved-texts'
@@ -25,6 +26,17 @@ test('the next page gets what a lost page had not saved, and so does the next ru
   expect(await texts.adopt('another')).toEqual([])
   await texts.settled()
   expect(await createUnsavedTexts(folder).adopt('next run')).toHaveLength(2)
+})
+
+test('a dropped text does not come back when another program keeps its file from being removed', async () => {
+  const folder = tempFolder()
+  const texts = createUnsavedTexts<string>(folder)
+  texts.keep('page', foo!)
+  await texts.settled()
+  holdOpen(/unsaved-.*json$/)
+  texts.drop('page', foo!.uri)
+  await texts.settled()
+  expect(await createUnsavedTexts(folder).adopt('next run')).toEqual([])
 })
 
 test('nothing is left of a page whose user agreed to lose the edits', async () => {

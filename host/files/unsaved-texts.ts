@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
-import { isMissing } from '@tarn-forge/common/is-missing'
-import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { replaceFile } from '../disk/replace-file'
+import { listUnretired, retireFile } from '../disk/retire-file'
 import { readTextFile } from '../disk/text-file'
 import type { UnsavedEdits, UnsavedText } from './channels'
 
@@ -57,9 +56,9 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
   const runInOrder = createTaskQueue()
   const settled = () => runInOrder(() => {})
   runInOrder(async () => {
-    const left = (await readdir(folder)).filter((name) => NAME.test(name))
-    entries.push(...left.map((name) => ({ page: null, path: join(folder, name) })))
-  }).catch((error) => isMissing(error) || reportUnexpected(error))
+    const left = await listUnretired(folder, NAME)
+    entries.push(...left.map((path) => ({ page: null, path })))
+  }).catch(reportUnexpected)
   let isFailing = false
   function enqueue(step: () => Promise<unknown>) {
     runInOrder(step).then(
@@ -85,7 +84,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
   function remove(isObsolete: (entry: Entry<Page>) => boolean) {
     for (const entry of entries.filter(isObsolete)) {
       waiting.delete(entry)
-      enqueue(() => removePath(entry.path))
+      enqueue(async () => retireFile(entry.path))
     }
     entries = entries.filter((entry) => !isObsolete(entry))
   }
