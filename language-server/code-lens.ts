@@ -2,7 +2,7 @@ import { isTestMethodName } from '@tarn-forge/metadata-index'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { CodeLens, Command, Range } from 'vscode-languageserver/node'
 import { classAndBases } from './members'
-import { findUsesIndexed } from './references'
+import { findMethodReferences } from './references'
 import type { VirtualXppDocument } from './virtual-document'
 import type { WorkspaceIndex } from './workspace'
 
@@ -49,7 +49,8 @@ export function computeAxClassCodeLenses(
 export function resolveCodeLensCommand(workspace: WorkspaceIndex | null, data: CodeLensData): Command {
   if (data.kind === 'runTest') return runTestCommand(data)
   if (!workspace?.complete) return referencesCommand(data, '')
-  const { locations, truncated } = findUsesIndexed(workspace, data.name, { declaredIn: data.className })
+  const options = { near: data.uri, isCount: true, declaredIn: data.className }
+  const { locations, truncated } = findMethodReferences(workspace, data.name, options, 'none')
   const count = truncated ? `${locations.length}+` : locations.length
   return referencesCommand(data, count === 1 ? '1 reference' : `${count} references`)
 }
@@ -83,7 +84,7 @@ function methodsIn(tree: XppTree, rangeInDocument: (name: XppNode) => Range | nu
 }
 
 function classIn(tree: XppTree): XppNode | undefined {
-  const [first] = tree.root.descendants('class_declaration')
+  const [first] = tree.root.descendants('class_declaration', 'interface_declaration')
   return first
 }
 

@@ -71,16 +71,27 @@ export function* codePositionsIn(
   }
   const regions = extractXppRegions(document.text)
   let header: CodeText | undefined
+  let next = 0
   for (const region of regions) {
-    const inside = all.filter(
-      (offset) => region.start <= offset && offset < region.start + region.text.length,
-    )
-    if (inside.length === 0) continue
+    while (all[next]! < region.start) next++
+    const first = next
+    while (all[next]! < region.start + region.text.length) next++
+    if (first === next) continue
     header ??= codeTextOf(parser, { region: regions[0]! })
-    const code = codeTextOf(parser, { region })
-    const shifted = inside.map((offset) => offset - code.shift)
-    yield [{ ...code, offset: shifted[0]!, header, document }, shifted]
+    const code = codeInRegion(parser, document, region, header)
+    yield [code, all.slice(first, next).map((offset) => offset - code.shift)]
   }
+}
+
+/** Returns the start of a region's code. */
+export function codeInRegion(
+  parser: XppParser,
+  document: CodePosition['document'],
+  region: XppRegion,
+  header: CodeText | null = null,
+): CodePosition {
+  const code = codeTextOf(parser, { region })
+  return { ...code, offset: region.start - code.shift, header, document }
 }
 
 function codeTextOf(parser: XppParser, { region, tree }: { region: XppRegion; tree?: XppTree }): CodeText {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { canName, isMethodDeclaration, type NameKind, tableInQueries } from './name-syntax'
-import { wordOffsets } from './words'
+import { canName, type NameKind } from './name-syntax'
+import { wordUsesIn } from './word-uses'
 
 test.each<[NameKind, string]>([
   ['method', 'Rate rate = car.«rate»(rate); new Rate(); a = car.Rate; next «rate» (1);'],
@@ -16,31 +16,11 @@ test.each<[NameKind, string]>([
   ['type', 'while select rate where rate.Id == b as «Rate» { classStr(«Rate»); return rate; }'],
 ])('what can name a %s: %s', (kind, marked) => {
   const text = marked.replace(/[«»]/g, '')
-  const found = [...wordOffsets(text, 'rate')].filter((offset) => canName(kind, text, offset, 4))
+  const uses = wordUsesIn({ uri: 'file:///a.xpp', text }, 'rate')
+  const found = uses.filter((use) => use.place === 'code' && canName(kind, use.token))
   const result = found.reduceRight(
-    (rest, at) => `${rest.slice(0, at)}«${rest.slice(at, at + 4)}»${rest.slice(at + 4)}`,
+    (rest, { offset: at }) => `${rest.slice(0, at)}«${rest.slice(at, at + 4)}»${rest.slice(at + 4)}`,
     text,
   )
   expect(result).toBe(marked)
-})
-
-test.each([
-  ['public static Car find(', true],
-  ['void find(', true],
-  ['{ return find(', false],
-  ['Car car = next find(', false],
-  ['this.find(', false],
-  ['// to see\n    find(', false],
-])('%s declares a method: %s', (text, expected) => {
-  expect(isMethodDeclaration(text, text.indexOf('find'))).toBe(expected)
-})
-
-test.each([
-  ['exists join car where car.Id == 1;', true],
-  ['Car car; select car;', false],
-  ['void run(Car car) { select firstonly car where car.Id == 1; }', false],
-  ['return car;', false],
-])('%s names the table in its query: %s', (text, expected) => {
-  const names = tableInQueries(text, 'Car')
-  expect([...wordOffsets(text, 'car')].some(names)).toBe(expected)
 })

@@ -3,6 +3,7 @@ import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import {
+  candidateFilesForConstructor,
   candidateFilesForMethod,
   candidateFilesForSourceWord,
   createModelFinder,
@@ -15,14 +16,18 @@ import {
   filesBindingMethod,
   METHOD_PROPERTIES,
   readDataBindings,
-  tableAndDerived,
 } from '@tarn-forge/metadata-index/data-bindings'
+import { readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Location } from 'vscode-languageserver/node'
+import { type CodePosition, findDeclaration } from './code-position'
+import { createDeclaringType, type DeclaringType, type Relation } from './declaring-type'
 import type { TableField } from './markup-names'
-import { classAndBases, isSameName, ownersNamed, RECORD_TYPES } from './members'
-import type { EnumValue } from './name-resolution'
-import { canName, isMember, isMethodDeclaration, type NameKind, tableInQueries } from './name-syntax'
-import { wordOffsets } from './words'
+import { createMemberMatcher, createQuickExclusion } from './member-matcher'
+import { isSameName, ownersNamed, RECORD_TYPES } from './members'
+import { type EnumValue, isMethodName } from './name-resolution'
+import { canName, isMember, isQueriedTable } from './name-syntax'
+import { type WordInCode, type WordUse, wordUsesIn } from './word-uses'
+import { uniqueByName, wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 export interface FoundReferences {
@@ -31,22 +36,41 @@ export interface FoundReferences {
   truncated: boolean
 }
 
+/** Of one group of files, such as all that have a word. */
 const MAX_CANDIDATE_FILES = 500
+/** Of those among them that have no relation to the type or the model. Most have only other things with the name. */
+const MAX_OTHER_FILES = 200
+/** Of the files in the user's own models that mention the type of a method or field. */
+const MAX_OWN_FILES = 3000
+/** The list has all certain references in the user's own models, unless there are more than anyone could read. */
+const MAX_OWN_REFERENCES = 2000
 
-/** Returns the offsets of the references in a file, in order. */
-type OffsetsIn = (text: string, file: string) => Iterable<number>
+interface Reference {
+  offset: number
+  /** Defaults to that of the word. */
+  length?: number
+  /** Whether it could belong to something else with the same name. Such references come last. */
+  isUncertain?: boolean
+}
+
+type Document = CodePosition['document']
+
+/** Returns the references in a file. */
+type ReferencesIn = (document: Document, file: string) => Iterable<Reference>
 
 interface ReferenceOptions {
   /** The URI of the document from which the user asks. Its model comes first, since common names reach a limit. */
   near?: string
-  /** The type that declares the name. Code that mentions it, or one of its base classes, precedes the rest of its model. */
-  owner?: string | null
+  /** The types that most references mention. Code with one of them precedes the rest of its model. */
+  types?: string[]
   /** Files to search in addition to those whose code has the word. They precede the rest of their model, too. */
   files?: string[]
+  /** Whether only their number matters, up to the limit. */
+  isCount?: boolean
   /** By default, every whole word is a reference. */
-  offsetsIn?: OffsetsIn
-  /** Returns the files whose code can have references, with `type` only those that mention it. */
-  findCandidates?(filter: { type?: string; models?: string[] }): string[]
+  referencesIn?: ReferencesIn
+  /** Returns the files whose code can have references, with `types` only those that mention one of them. */
+  findCandidates?(filter: { types?: string[]; models?: string[] }, cap: number): string[]
 }
 
 /** Finds the word in X++ code and in the files of elements with that name. */
@@ -55,25 +79,43 @@ export function findReferencesIndexed(
   word: string,
   {
     near,
-    owner = null,
+    isCount,
+    types = [],
     files = [],
-    offsetsIn = (text) => Array.from(occurrencesOf(text, word), ({ offset }) => offset),
-    findCandidates = ({ type, models }) =>
-      candidateFilesForSourceWord(workspace.index, type ? [type, word] : word, MAX_CANDIDATE_FILES, models),
+    referencesIn = (document) =>
+      wordUsesIn(document, word).map(({ offset, place }) => ({ offset, isUncertain: place === 'comment' })),
+    findCandidates = ({ types, models }, cap) =>
+      candidateFilesForSourceWord(workspace.index, types ? [types, word] : word, cap, models),
   }: ReferenceOptions = {},
 ): FoundReferences {
-  const { index } = workspace
-  const related = new Set(files)
-  for (const type of classAndBases(workspace, owner)) {
-    for (const file of findCandidates({ type })) related.add(file)
+  let isCut = false
+  const candidates = (filter: { types?: string[]; models?: string[] }, cap = MAX_CANDIDATE_FILES) => {
+    const found = findCandidates(filter, cap)
+    isCut ||= found.length >= cap
+    return found
   }
-  const inSources = findCandidates({})
-  const named = findElements(index, word).map((element) => element.file_path)
-  const { own } = ownModels(workspace, near)
-  const nearby = own.flatMap((models) => findCandidates({ models }))
-  const others = [...nearby, ...inSources, ...named, ...openFilesWith(workspace, word)]
-  const { locations, truncated } = searchFiles(workspace, [related, others], word, offsetsIn, near)
-  return { locations, truncated: truncated || inSources.length >= MAX_CANDIDATE_FILES }
+  const related = [...files]
+  const others = candidates({})
+  if (isCut) {
+    // Ask for the files that matter among all others.
+    others.length = MAX_OTHER_FILES
+    const models = ownModels(workspace, near).own.flat()
+    if (types.length > 0)
+      related.push(...candidates({ types, models }, MAX_OWN_FILES), ...candidates({ types }))
+    others.push(...candidates({ models }))
+  }
+  others.push(
+    ...findElements(workspace.index, word).map((element) => element.file_path),
+    ...openFilesWith(workspace, word),
+  )
+  const found = searchFiles(
+    workspace,
+    isCut ? [related, others] : [[...related, ...others]],
+    word,
+    referencesIn,
+    { near, isCount },
+  )
+  return { ...found, truncated: found.truncated || isCut }
 }
 
 /**
@@ -84,29 +126,37 @@ export function searchFiles(
   workspace: WorkspaceIndex,
   groups: Iterable<string>[],
   word: string,
-  offsetsIn: OffsetsIn,
-  near?: string,
+  referencesIn: ReferencesIn,
+  { near, isCount = false }: Pick<ReferenceOptions, 'near' | 'isCount'>,
 ): FoundReferences {
-  const { rankOf } = ownModels(workspace, near)
-  const locations: Location[] = []
-  for (const file of inOrder(groups, rankOf)) {
+  const { ownRanks, rankOf } = ownModels(workspace, near)
+  const certain: Location[] = []
+  const uncertain: Location[] = []
+  let truncated = false
+  for (const { file, rank } of inOrder(groups, rankOf)) {
+    const limit = rank < ownRanks && !isCount ? MAX_OWN_REFERENCES : MAX_REFERENCES
+    truncated = certain.length + (isCount ? uncertain.length : 0) >= limit
+    if (truncated) break
     const text = readIndexedFile(workspace, file)
     if (text === null) continue
     const lines = new LineStarts(text)
-    for (const offset of offsetsIn(text, file)) {
-      locations.push(locationOf(workspace, file, lines.positionAt(offset), word.length))
-      if (locations.length === MAX_REFERENCES) return { locations, truncated: true }
+    const { uri } = locationOf(workspace, file, { line: 0, character: 0 }, 0)
+    for (const { offset, length = word.length, isUncertain } of referencesIn({ uri, text }, file)) {
+      const list = isUncertain ? uncertain : certain
+      if (list.length <= limit) list.push(locationOf(workspace, file, lines.positionAt(offset), length))
     }
   }
-  return { locations, truncated: false }
+  const all = [...certain, ...uncertain]
+  const limit = Math.max(MAX_REFERENCES, isCount ? 0 : Math.min(certain.length, MAX_OWN_REFERENCES))
+  return { locations: all.slice(0, limit), truncated: truncated || all.length > limit }
 }
 
 /**
  * Returns the models whose references come first: that of the document, then all others that aren't Microsoft's.
- * If the document is Microsoft's, its model comes second.
+ * If the document is Microsoft's, its model comes after them.
  */
 function ownModels({ root, index }: WorkspaceIndex, near: string | undefined) {
-  if (near === undefined) return { own: [], rankOf: () => 0 }
+  if (near === undefined) return { own: [], ownRanks: 0, rankOf: () => 0 }
   const models = listModels(index)
   const names = new Set(models.map(({ name }) => name.toLowerCase()))
   const findModelOf = createModelFinder(models.map(({ descriptor_path }) => descriptor_path))
@@ -121,17 +171,21 @@ function ownModels({ root, index }: WorkspaceIndex, near: string | undefined) {
   const groups = isMicrosoft ? [others, [current]] : [[current], others]
   const own = groups.filter(([name = '']) => name !== '')
   const ranks = new Map(own.flatMap((group, rank) => group.map((name) => [name, rank])))
-  return { own, rankOf: (path: string) => ranks.get(modelOf(path)) ?? own.length }
+  return {
+    own,
+    /** The first of the ranks that aren't those of the user's own models. */
+    ownRanks: own.length - Number(isMicrosoft),
+    rankOf: (path: string) => ranks.get(modelOf(path)) ?? own.length,
+  }
 }
 
-function inOrder(groups: Iterable<string>[], rankOf: (file: string) => number): string[] {
+function inOrder(groups: Iterable<string>[], rankOf: (file: string) => number) {
   const groupOf = new Map<string, number>()
   for (const [number, files] of groups.entries()) {
     for (const file of files) if (!groupOf.has(file)) groupOf.set(file, number)
   }
-  const ranked = [...groupOf].map(([file, group]) => ({ file, rank: rankOf(file) * groups.length + group }))
-  ranked.sort((a, b) => a.rank - b.rank || (a.file < b.file ? -1 : 1))
-  return ranked.map(({ file }) => file)
+  const ranked = [...groupOf].map(([file, group]) => ({ file, group, rank: rankOf(file) }))
+  return ranked.sort((a, b) => a.rank - b.rank || a.group - b.group || (a.file < b.file ? -1 : 1))
 }
 
 /** Returns the open element files that have the word, which the index may not know yet. */
@@ -154,20 +208,31 @@ export function findElementReferences(
 ): FoundReferences {
   const names = new Set(findElements(workspace.index, word).map(({ name }) => name))
   if (names.size === 0) return findReferencesIndexed(workspace, word, { near })
+  const isReference = (use: WordUse, text: string) => {
+    if (use.place === 'markup') return true
+    if (use.place === 'comment') return false
+    const hasItsCase = names.has(text.slice(use.offset, use.offset + word.length))
+    if (use.place === 'string') return hasItsCase
+    const { token } = use
+    return canName('type', token) || namesTable(use) || (hasItsCase && !isMember(token))
+  }
   return findReferencesIndexed(workspace, word, {
     near,
-    *offsetsIn(text) {
-      const isTable = tableInQueries(text, word)
-      for (const { offset, code } of occurrencesOf(text, word)) {
-        const isReference =
-          code === null ||
-          canName('type', text, offset, word.length) ||
-          isTable(offset) ||
-          (names.has(text.slice(offset, offset + word.length)) && !isMember(text, offset))
-        if (isReference) yield offset
-      }
-    },
+    referencesIn: (document) =>
+      wordUsesIn(document, word).flatMap((use) =>
+        isReference(use, document.text) ? { offset: use.offset, isUncertain: use.place === 'string' } : [],
+      ),
   })
+}
+
+/** Whether the word is a table in a query, and not a variable. */
+function namesTable({ token, scope }: WordInCode): boolean {
+  if (!isQueriedTable(token)) return false
+  const isDeclared =
+    findDeclaration(scope.tree, token.text, scope.offset) ??
+    (scope.header && findDeclaration(scope.header.tree, token.text, 0))
+  // A form declares a variable for each of its data sources.
+  return !isDeclared && !/<AxForm[\s>]/.test(scope.document.text.slice(0, 300))
 }
 
 /** Finds the value of an enum, such as `SalesStatus::None`, but not those of other enums with the same name. */
@@ -177,118 +242,154 @@ export function findEnumValueReferences(
   near: string,
 ): FoundReferences {
   const declaring = ownersNamed(workspace, enumName, ['AxEnum']).map((element) => element.file_path)
-  const qualifier = new RegExp(`\\b${enumName}\\s*::\\s*$`, 'i')
+  const namesValue = ({ token }: WordInCode) => {
+    const separator = token.previousToken
+    return separator?.text === '::' && isSameName(separator.previousToken?.text ?? '', enumName)
+  }
   return findReferencesIndexed(workspace, value, {
     near,
-    findCandidates: ({ models }) => [
-      ...candidateFilesForSourceWord(workspace.index, `${enumName}::${value}`, MAX_CANDIDATE_FILES, models),
+    findCandidates: ({ models }, cap) => [
+      ...candidateFilesForSourceWord(workspace.index, `${enumName}::${value}`, cap, models),
       ...declaring,
     ],
-    *offsetsIn(text, file) {
-      for (const { offset, code, tag } of occurrencesOf(text, value)) {
-        const isReference =
-          code === null
-            ? tag === 'Name' && declaring.includes(file)
-            : qualifier.test(text.slice(Math.max(code, offset - enumName.length - 20), offset))
-        if (isReference) yield offset
-      }
-    },
+    referencesIn: (document, file) =>
+      wordUsesIn(document, value).filter((use) =>
+        use.place === 'markup'
+          ? use.tag === 'Name' && declaring.includes(file)
+          : use.place === 'code' && namesValue(use),
+      ),
   })
 }
 
-/** Whether the word at the offset is the name of a label, such as "@SalesAndMarketing:Customer". */
-function isLabel(text: string, offset: number): boolean {
-  return text[offset - 1] === ':' && /@\w+:$/.test(text.slice(Math.max(0, offset - 100), offset))
-}
-
-interface MethodOptions extends Pick<ReferenceOptions, 'near' | 'owner'> {
+export interface MethodOptions extends Pick<ReferenceOptions, 'near' | 'isCount'> {
+  /** The type that callers of the method name. */
+  owner?: string | null
   /** The element with the method's code. For a method of an extension class, that class. */
   declaredIn?: string | null
 }
 
-/**
- * Finds the references to a method that are neither declarations of a method with that name nor in a comment. The
- * controls and fields that show its value are references, too.
- */
-export function findUsesIndexed(
-  workspace: WorkspaceIndex,
-  name: string,
-  options: MethodOptions = {},
-): FoundReferences {
-  return findMethod(workspace, name, options, ({ offset, code, tag }, text) =>
-    code === null
-      ? METHOD_PROPERTIES.has(tag)
-      : textAround(text.slice(code, offset)) !== 'comment' && !isMethodDeclaration(text, offset),
-  )
-}
+/** Which declarations of the method to include with its callers. */
+type Declarations = 'none' | 'overriding' | 'all'
 
-/** Like `findUsesIndexed`, with the declarations and comments. */
+/**
+ * Finds the callers of a method. A `super()` in an overriding method is one, and so are the controls and fields that
+ * show the method's value.
+ */
 export function findMethodReferences(
   workspace: WorkspaceIndex,
   name: string,
-  options: MethodOptions,
+  { owner, declaredIn, ...options }: MethodOptions,
+  declarations: Declarations,
 ): FoundReferences {
-  return findMethod(
-    workspace,
-    name,
-    options,
-    ({ offset, code, tag }, text) =>
-      code !== null ||
-      METHOD_PROPERTIES.has(tag) ||
-      METHOD_START.test(text.slice(Math.max(0, offset - 100), offset)),
-  )
-}
-
-function findMethod(
-  workspace: WorkspaceIndex,
-  name: string,
-  options: MethodOptions,
-  isWanted: (occurrence: Occurrence, text: string) => boolean,
-): FoundReferences {
-  const type = options.owner ?? options.declaredIn
+  const declaring = uniqueByName([declaredIn ?? [], owner ?? []].flat(), (type) => type)
+  const type = declaring.length > 0 ? createDeclaringType(workspace, declaring, name) : null
   if (type && isSameName(name, 'new')) return findConstructorCalls(workspace, type, options)
+  const relationOf = type ? createMemberMatcher(workspace, type) : () => 'possible' as const
+  const inheriting = type?.heirs() ?? []
+  const heirs = new Set(inheriting.flatMap(({ declares, file_path }) => (declares ? file_path : [])))
+  const declaringFiles = declarations === 'all' ? (type?.files ?? []) : []
+  const callable = [...(type?.names ?? []), ...inheriting.map(({ name }) => name)]
+  const calledOn = type?.isStatic ? callable : type && !type.isUnknown ? 'object' : undefined
+  const hasWantedDeclaration = (file: string) => {
+    if (declarations === 'none') return false
+    return heirs.has(file) || (declarations === 'all' && (!type || declaringFiles.includes(file)))
+  }
+  const relationOfUse = (use: WordUse, document: Document, file: string): Relation => {
+    if (use.place === 'comment') return 'none'
+    if (use.place === 'markup') {
+      if (METHOD_PROPERTIES.has(use.tag)) return relationOfBinding(workspace, document.text, use.offset, type)
+      const isDeclared = use.tag === 'Name' && declarations === 'all' && hasWantedDeclaration(file)
+      return isDeclared && METHOD_START.test(document.text.slice(0, use.offset).slice(-100))
+        ? 'certain'
+        : 'none'
+    }
+    if (use.place === 'string') return relationOf(use)
+    if (isMethodName(use.token)) return hasWantedDeclaration(file) ? 'certain' : 'none'
+    return canName('method', use.token) ? relationOf(use) : 'none'
+  }
   return findReferencesIndexed(workspace, name, {
-    near: options.near,
-    owner: options.owner,
-    files: filesBindingMethod(workspace.index, name, options.declaredIn ?? null),
-    findCandidates: (filter) => candidateFilesForMethod(workspace.index, name, MAX_CANDIDATE_FILES, filter),
-    *offsetsIn(text) {
-      for (const occurrence of occurrencesOf(text, name)) {
-        const { offset, code } = occurrence
-        if (isLabel(text, offset) || !canBeIn(code, 'method', text, offset, name)) continue
-        if (isWanted(occurrence, text)) yield offset
+    ...options,
+    // The calls of a static method have the type anyway.
+    types: type && !type.isStatic ? uniqueByName([...callable, ...type.bases], (name) => name) : [],
+    files: [...filesBindingMethod(workspace.index, name, declaredIn ?? null), ...declaringFiles, ...heirs],
+    findCandidates: ({ types: words, models }, cap) =>
+      candidateFilesForMethod(workspace.index, name, cap, {
+        words,
+        models,
+        calledOn: type?.isGlobal ? undefined : calledOn,
+      }),
+    *referencesIn(document, file) {
+      const isExcluded =
+        type && !hasWantedDeclaration(file) ? createQuickExclusion(type, document) : () => false
+      for (const use of wordUsesIn(document, name, (offset) => !isExcluded(offset, name.length))) {
+        const relation = relationOfUse(use, document, file)
+        if (relation !== 'none') yield { offset: use.offset, isUncertain: relation === 'possible' }
       }
+      if (heirs.has(file)) yield* superCallsIn(document, name)
     },
   })
 }
 
+/** What precedes the name of a method in markup. */
+const METHOD_START = /<Method>\s*<Name>$/
+
+/** Yields each `super()` in the methods with that name. */
+function* superCallsIn(document: Document, method: string): Generator<Reference> {
+  for (const use of wordUsesIn(document, 'super')) {
+    if (use.place !== 'code' || use.token.nextToken?.text !== '(') continue
+    const name = use.token.closest('method_declaration')?.field('name')?.text
+    if (name && isSameName(name, method)) yield { offset: use.offset, length: 'super'.length }
+  }
+}
+
+/** Returns whether a control, or a field of a view, shows the value of the method. */
+function relationOfBinding(
+  workspace: WorkspaceIndex,
+  text: string,
+  offset: number,
+  type: DeclaringType | null,
+): Relation {
+  if (!type) return 'possible'
+  const readFile = (path: string) => readIndexedFile(workspace, path)
+  const binding = readDataBindings(workspace.index, text, readFile).find(
+    ({ at, name }) => at <= offset && offset < at + name.length,
+  )
+  if (!binding) return 'none'
+  const [owner, method] = binding.name.split(/::|\./)
+  if (method) return type.relationTo(owner!)
+  const element = readElement(text)?.name.replace(/\..*/, '') ?? ''
+  if (type.declares(element) && (type.isForm || binding.dataSource === null)) return 'certain'
+  if (binding.tables.length === 0) return binding.dataSource === null ? 'none' : 'possible'
+  const relations = binding.tables.map(type.relationTo)
+  return relations.find((relation) => relation === 'certain') ?? relations[0]!
+}
+
+/** Finds where objects of the class are created, and each `super()` in the constructors of its subclasses. */
 function findConstructorCalls(
   workspace: WorkspaceIndex,
-  type: string,
-  { near }: MethodOptions,
+  type: DeclaringType,
+  options: Pick<ReferenceOptions, 'near' | 'isCount'>,
 ): FoundReferences {
-  return findReferencesIndexed(workspace, type, {
-    near,
-    findCandidates: ({ models }) =>
-      candidateFilesForSourceWord(workspace.index, `new ${type}`, MAX_CANDIDATE_FILES, models),
-    *offsetsIn(text) {
-      for (const { offset, code } of occurrencesOf(text, type)) {
-        if (code === null) continue
-        const before = text.slice(code, offset)
-        if (/\bnew\s+$/i.test(before) && textAround(before) === null) yield offset
+  const heirs = type.heirs()
+  const overriding = new Set(heirs.flatMap(({ declares, file_path }) => (declares ? file_path : [])))
+  // A class without a constructor of its own has that of its base class.
+  const inheriting = heirs.flatMap(({ declares, name }) => (declares ? [] : name))
+  const classes = uniqueByName([...type.names, ...inheriting], (name) => name)
+  const created = new Set(classes.map((name) => name.toLowerCase()))
+  return findReferencesIndexed(workspace, 'new', {
+    ...options,
+    files: [...overriding],
+    findCandidates: ({ models }, cap) => candidateFilesForConstructor(workspace.index, classes, cap, models),
+    *referencesIn(document, file) {
+      for (const use of wordUsesIn(document, 'new')) {
+        if (use.place !== 'code' || isMember(use.token)) continue
+        const name = use.token.nextToken
+        if (!name || !created.has(name.text.toLowerCase())) continue
+        yield { offset: use.offset + name.startOffset - use.token.startOffset, length: name.text.length }
       }
+      if (overriding.has(file)) yield* superCallsIn(document, 'new')
     },
   })
-}
-
-/** Whether the name can be that of a method or field. A comment can contain it, but a string has to consist of it. */
-function canBeIn(code: number | null, kind: NameKind, text: string, offset: number, name: string): boolean {
-  if (code === null || canName(kind, text, offset, name.length)) return true
-  const before = text.slice(code, offset)
-  const around = textAround(before)
-  const isWholeString = () =>
-    /["'](?:\w+(?:::|\.))?$/.test(before.slice(-100)) && /["']/.test(text.charAt(offset + name.length))
-  return around === 'comment' || (around === 'string' && isWholeString())
 }
 
 /** Finds a table's field: its declaration, its name in code, and what binds it in forms, views and queries. */
@@ -298,79 +399,35 @@ export function findFieldReferences(
   near?: string,
 ): FoundReferences {
   const { index } = workspace
-  const tables = tableAndDerived(index, table)
+  const type = createDeclaringType(workspace, [table], name)
+  const relationOf = createMemberMatcher(workspace, type)
   const declaring = ownersNamed(workspace, table, RECORD_TYPES).map((element) => element.file_path)
   const readFile = (path: string) => readIndexedFile(workspace, path)
   return findReferencesIndexed(workspace, name, {
     near,
-    owner: table,
-    files: [...declaring, ...filesBindingField(index, tables, name)],
-    offsetsIn(text, file) {
+    types: [...type.names, ...type.bases],
+    files: [...declaring, ...filesBindingField(index, type.names, name)],
+    *referencesIn(document, file) {
+      const { text } = document
       const bindings = readDataBindings(index, text, readFile, name).filter((binding) =>
-        binding.tables.some((bound) => tables.some((wanted) => isSameName(wanted, bound))),
+        binding.tables.some((bound) => type.relationTo(bound) === 'certain'),
       )
       const bound = new Set(bindings.map(({ at }) => at))
       const isDeclared = (offset: number) =>
         declaring.includes(file) && FIELD_START.test(text.slice(Math.max(0, offset - 200), offset))
-      return [...occurrencesOf(text, name)].flatMap(({ offset, code }) =>
-        (code !== null && !isLabel(text, offset) && canBeIn(code, 'field', text, offset, name)) ||
-        bound.has(offset) ||
-        isDeclared(offset)
-          ? offset
-          : [],
-      )
+      const isExcluded = createQuickExclusion(type, document)
+      for (const use of wordUsesIn(document, name, (offset) => !isExcluded(offset, name.length))) {
+        const { offset } = use
+        if (use.place === 'markup') {
+          if (bound.has(offset) || isDeclared(offset)) yield { offset }
+        } else if (use.place === 'string' || (use.place === 'code' && canName('field', use.token))) {
+          const relation = relationOf(use)
+          if (relation !== 'none') yield { offset, isUncertain: relation === 'possible' }
+        }
+      }
     },
   })
 }
 
-interface Occurrence {
-  offset: number
-  /** The offset at which the code that contains it begins; null in markup. */
-  code: number | null
-  /** In markup, the name of the tag before it. */
-  tag: string
-}
-
-const CDATA = '<![CDATA['
-/** What precedes the name of a method in markup. */
-const METHOD_START = /<Method>\s*<Name>$/
 /** What precedes the name in the declaration of a table's field. */
 const FIELD_START = /<Ax\w*Field(?:\s[^>]*)?>\s*<Name>$/
-
-/** Yields the whole words in the code and in the property values of an element file. */
-function* occurrencesOf(text: string, word: string): Generator<Occurrence, void, void> {
-  let section = text.indexOf(CDATA)
-  let end = section === -1 ? -1 : text.indexOf(']]>', section)
-  let tag = 0
-  let searchedTo = 0
-  for (const offset of wordOffsets(text, word)) {
-    while (section !== -1 && end !== -1 && end < offset) {
-      section = text.indexOf(CDATA, end)
-      end = section === -1 ? -1 : text.indexOf(']]>', section)
-    }
-    if (section !== -1 && section < offset) yield { offset, code: section + CDATA.length, tag: '' }
-    else {
-      // A property can be megabytes long, so no text is searched twice.
-      const last = text.slice(searchedTo, offset).lastIndexOf('<')
-      if (last !== -1) tag = searchedTo + last
-      searchedTo = offset
-      const [start, name] = /^<([^\s>/]+)[^>]*>/.exec(text.slice(tag, offset)) ?? []
-      // Some files store their code escaped instead of in CDATA sections.
-      const isCode = name === 'Source' || name === 'Declaration'
-      if (name) yield { offset, code: isCode ? tag + start!.length : null, tag: name }
-    }
-  }
-}
-
-/** A string that is not closed has an empty group. */
-const STRING = /"(?:\\.|[^"\\])*("?)|'(?:\\.|[^'\\])*('?)/g
-
-/** Returns what the code ends inside of; null outside comments and strings. */
-function textAround(code: string): 'comment' | 'string' | null {
-  if (code.lastIndexOf('/*') > code.lastIndexOf('*/')) return 'comment'
-  const line = code.slice(code.lastIndexOf('\n') + 1)
-  const open = line.replace(STRING, (text, ...closing) => (closing.slice(0, 2).includes('') ? text : ''))
-  const [start] = /\/\/|["']/.exec(open) ?? []
-  if (!start) return null
-  return start === '//' ? 'comment' : 'string'
-}

@@ -363,7 +363,6 @@ test('references match whole words in any letter case, and include the definitio
   await open('class Demo { void a(Pricing p) { p.pri|ce(); } }')
   expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
     'AxClass/NightPricing.xml this.[Price](null); // the price by night',
-    'AxClass/NightPricing.xml this.Price(null); // the [price] by night',
     'AxClass/Pricing.xml <Name>[price]</Name>',
     'AxClass/Pricing.xml public real [price](Vehicle _vehicle)',
   ])
@@ -391,7 +390,12 @@ describe('what shows a field or method', () => {
       form.replace('>Rate</DataField><DataS', '>Ra|te</DataField><DataS'),
       boundRate,
     ],
-    ['a method', 'references', 'class Demo { void pa|rk() { } }', [boundPark]],
+    [
+      'a method',
+      'references',
+      FLEET['Fleet/Fleet/AxClass/Vehicle_Fleet_Extension.xml']!.replace('void park', 'void pa|rk'),
+      [boundPark],
+    ],
     [
       'a called method',
       'references',
@@ -449,7 +453,7 @@ test('references to a field of a table extension include its declaration', async
 
 test("a common name is first looked for in the document's model, then in the user's other models", async () => {
   const busy = (name: string, calls: number) =>
-    axClass(name, `class ${name} {}`, `void run()\n{\n${'price();\n'.repeat(calls)}}`)
+    axClass(name, `class ${name} {}`, `void run(Demo a)\n{\n${'a.price();\n'.repeat(calls)}}`)
   const descriptor = (name: string, publisher: string) =>
     `<AxModelInfo><ModelModule>${name}</ModelModule><Name>${name}</Name><Publisher>${publisher}</Publisher></AxModelInfo>`
   const root = tempFolder({
@@ -470,7 +474,7 @@ test("a common name is first looked for in the document's model, then in the use
     await open('class Demo { void pri|ce() { } }', `${folder}/${document}`)
     const locations = await request<Location[]>('textDocument/references', { context: {} })
     expect(formatLocations(locations.slice(0, 3))).toEqual(
-      order.map((name) => `AxClass/${name}.xml [price]();`),
+      order.map((name) => `AxClass/${name}.xml a.[price]();`),
     )
   }
 })
@@ -568,7 +572,7 @@ test('references to the value of an enum leave out equal values of other enums',
 
 test('references from a declaration are the uses that its lens counts', async () => {
   const { open, request, formatLocations } = await startInProcess()
-  await open('class Demo { void pri|ce() { } }')
+  await open('class Pricing { void pri|ce() { } }')
   expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
     'AxClass/NightPricing.xml this.[Price](null); // the price by night',
   ])
@@ -702,7 +706,7 @@ describe('code lenses', () => {
   test.each([
     [
       'methods',
-      'class D { void price() {} void nobody() {} }',
+      'class Pricing { void price() {} void nobody() {} }',
       ['price: 1 reference', 'nobody: 0 references'],
     ],
     [
@@ -728,7 +732,7 @@ describe('code lenses', () => {
   })
 
   test('the reference count is capped at "200+"', async () => {
-    const busy = axClass('Busy', 'class Busy {}', `void run()\n{\n${'price();\n'.repeat(250)}}`)
+    const busy = axClass('Busy', 'class Busy {}', `void run(D a)\n{\n${'a.price();\n'.repeat(250)}}`)
     const extraFiles = { 'Fleet/Fleet/AxClass/Busy.xml': busy }
     expect(await count('class D { void price() {} }', 'D.xpp', extraFiles)).toEqual([
       'price: 200+ references',

@@ -40,7 +40,6 @@ import {
   findFieldReferences,
   findMethodReferences,
   findReferencesIndexed,
-  findUsesIndexed,
 } from './references'
 import { findVariableReferences } from './variable-references'
 import {
@@ -219,18 +218,17 @@ export function startServer(connection: Connection): void {
     if (!code) {
       const method = methodInMarkupAt(params)
       return method
-        ? findMethodReferences(index, word, { near, ...method })
+        ? findMethodReferences(index, word, { near, ...method }, 'all')
         : findElementReferences(index, word, near)
     }
     const token = nameTokenAt(code)
     const owners = ownerAt(code, index)
-    // On a method's declaration, the list has to match the count that is shown above it.
-    if (isMethodName(token)) return findUsesIndexed(index, word, { near, ...owners })
+    if (isMethodName(token)) return findMethodReferences(index, word, { near, ...owners }, 'overriding')
     // A class is followed by a bracket, too, in `new Map()` and in attributes.
     if (!owners && namesElement(code, index)) return findElementReferences(index, word, near)
     const isCall = token?.nextToken?.text === '(' && !token.previousToken?.is('new')
     return owners || isCall
-      ? findMethodReferences(index, word, { near, ...owners })
+      ? findMethodReferences(index, word, { near, ...owners }, 'all')
       : findReferencesIndexed(index, word, { near })
   }
 

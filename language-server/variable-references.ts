@@ -73,7 +73,13 @@ function findClassField(
   const uriOf = (file: string) => locationOf(workspace!, file, { line: 0, character: 0 }, 0).uri
   const files = workspace ? filesWithField(workspace, field) : []
   const found = workspace
-    ? searchFiles(workspace, [files], field.name, (text, file) => offsetsIn(uriOf(file), text), document.uri)
+    ? searchFiles(
+        workspace,
+        [files],
+        field.name,
+        ({ uri, text }) => offsetsIn(uri, text).map((offset) => ({ offset })),
+        { near: document.uri },
+      )
     : { locations: [], truncated: false }
   if (files.some((file) => uriOf(file) === document.uri)) return found
   // The document isn't a file of the metadata folder.

@@ -62,7 +62,7 @@ export function filesRelatedBy(index: IndexHandle, tables: string[], field: stri
  */
 export function filesBindingMethod(index: IndexHandle, method: string, className: string | null): string[] {
   const types = [...BINDING_TYPES, ...EXTENSION_TYPES]
-  const names = className === null ? [method] : [method, `${className}::${method}`]
+  const names = className === null ? [method] : [method, `${className}::${method}`, `${className}.${method}`]
   return elementsWith(index, [hasAnyOf([...METHOD_PROPERTIES], names)], types).map(
     ({ file_path }) => file_path,
   )
@@ -77,6 +77,11 @@ export function tableAndDerived(index: IndexHandle, table: string): string[] {
     }
   }
   return [...tables.values()]
+}
+
+/** Returns the tables that have the map. */
+export function tablesWithMap(index: IndexHandle, map: string): string[] {
+  return elementsWith(index, [hasAnyOf(['MappingTable'], [map])], ['AxTable']).map(({ name }) => name)
 }
 
 /** A full-text condition: one of the properties has one of the values. */

@@ -16,6 +16,8 @@ export {
   modelReferenceClosure,
 } from './models'
 export {
+  type DerivedClass,
+  derivedClasses,
   discoverTests,
   findElements,
   findEventHandlers,
@@ -30,9 +32,12 @@ export type * from './rows'
 export { INDEX_SCHEMA_VERSION } from './schema'
 export { searchMetadata } from './search'
 export {
+  candidateFilesForConstructor,
   candidateFilesForExtensionOf,
   candidateFilesForMethod,
   candidateFilesForSourceWord,
+  filesImplementing,
+  type MethodCandidates,
   searchSources,
 } from './search-files'
 export { UnfinishedSearchError } from './search-timeout'

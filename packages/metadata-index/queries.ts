@@ -134,6 +134,35 @@ export function findMethods({ db }: IndexHandle, name: string, limit = -1): Foun
     .all(name, limit)
 }
 
+export interface DerivedClass {
+  name: string
+  file_path: string
+  /** Whether it declares the method itself. */
+  declares: number
+}
+
+/**
+ * Returns the classes that inherit the method from one of the types. With `nearest`, those below a class that declares
+ * the method itself are left out.
+ */
+export function derivedClasses(
+  { db }: IndexHandle,
+  types: string[],
+  method: string,
+  { nearest = false } = {},
+): DerivedClass[] {
+  return db
+    .prepare<[string, string, number], DerivedClass>(
+      `WITH RECURSIVE derived (name, file_path, declares) AS (
+         SELECT value, NULL, 0 FROM json_each(?)
+         UNION
+         SELECT e.name, e.file_path, EXISTS (SELECT 1 FROM methods WHERE element_id = e.id AND methods.name = ?)
+         FROM derived d CROSS JOIN elements e ON e.base_class = d.name WHERE d.declares = 0 OR NOT ?
+       ) SELECT * FROM derived WHERE file_path IS NOT NULL`,
+    )
+    .all(JSON.stringify(types), method, Number(nearest))
+}
+
 /** The delegates declared by elements with this name, which handlers can subscribe to. */
 export function listElementDelegates({ db }: IndexHandle, elementName: string): ElementDelegate[] {
   return db

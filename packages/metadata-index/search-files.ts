@@ -38,14 +38,15 @@ export function searchSources(
   return hits
 }
 
-/** Returns the relative paths of at most `cap` files whose code has the whole word, or several words close together. */
+/** Returns the relative paths of at most `cap` files whose code has the whole words, or for a list one of its words. */
 export function candidateFilesForSourceWord(
   index: IndexHandle,
-  words: string | string[],
+  words: string | (string | string[])[],
   cap: number,
   models?: string[],
 ): string[] {
-  return filesMatching(index, [words].flat().map(phraseOf).join(' AND '), cap, models)
+  const query = [words].flat().map((word) => (typeof word === 'string' ? phraseOf(word) : anyWord(word)))
+  return filesMatching(index, query.join(' AND '), cap, models)
 }
 
 /** The functions whose arguments name a method. */
@@ -56,22 +57,53 @@ const METHOD_FUNCTIONS = (
 /** In tokens; enough for the widest spacing of `tableStaticMethodStr(Table, method)`. */
 const MAX_ARGUMENTS_LENGTH = 12
 
+/** What precedes the name of a method that is called on an object. */
+const AFTER_OBJECT = ['.', '.\n', 'next ']
+const BRACKETS = ['(', ' (', '\n(']
+
+export interface MethodCandidates {
+  /** Only files that have one of these words, too. */
+  words?: string[]
+  models?: string[]
+  /** Whether the method is called on an object, or else the types before the "::". By default, both and neither. */
+  calledOn?: 'object' | string[]
+}
+
 /**
- * Like `candidateFilesForSourceWord`, for code that names a method. With `type`, the code also has that word. Most files
- * with the word itself can be without a call, because variables and types have the same names as methods.
+ * Like `candidateFilesForSourceWord`, for code that names a method. Most files with the word itself can be without a
+ * call, because variables and types have the same names as methods.
  */
 export function candidateFilesForMethod(
   index: IndexHandle,
   method: string,
   cap: number,
-  { type, models }: { type?: string; models?: string[] } = {},
+  { words = [], models, calledOn }: MethodCandidates = {},
 ): string[] {
-  const spellings = ['x(', 'x (', '"x"', "'x'", 'x +=', 'x -='].map((text) =>
-    phraseOf(text.replace('x', method)),
-  )
+  // A phrase that begins with a quotation mark takes several times as long as one that ends with it.
+  const inStrings = [`${method}"`, `${method}'`]
+  const starts = calledOn === 'object' ? AFTER_OBJECT : calledOn?.map((type) => `${type}::`)
+  const calls = starts?.map((start) => start + method) ?? BRACKETS.map((bracket) => method + bracket)
+  const spellings = [...calls, ...inStrings].map(phraseOf)
   const inArguments = METHOD_FUNCTIONS.map((name) => near([name, method], MAX_ARGUMENTS_LENGTH))
   const query = `(${[...spellings, ...inArguments].join(' OR ')})`
-  return filesMatching(index, type === undefined ? query : `${query} AND ${phraseOf(type)}`, cap, models)
+  return filesMatching(index, words.length === 0 ? query : `${query} AND ${anyWord(words)}`, cap, models)
+}
+
+/** Returns the relative paths of at most `cap` files whose code creates an object of one of the classes. */
+export function candidateFilesForConstructor(
+  index: IndexHandle,
+  classes: string[],
+  cap: number,
+  models?: string[],
+): string[] {
+  return filesMatching(index, anyWord(classes.map((name) => `new ${name}`)), cap, models)
+}
+
+/** Each alternative takes time in every file that has one of them. */
+const MAX_ALTERNATIVES = 100
+
+function anyWord(words: string[]): string {
+  return `(${words.slice(0, MAX_ALTERNATIVES).map(phraseOf).join(' OR ')})`
 }
 
 /** In tokens; enough for the widest spacing of `ExtensionOf(formDataFieldStr(Form, DataSource, Field))`. */
@@ -83,6 +115,14 @@ const MAX_ATTRIBUTE_LENGTH = 24
  */
 export function candidateFilesForExtensionOf(index: IndexHandle, words: string[], cap: number): string[] {
   return filesMatching(index, near(['ExtensionOf', ...words], MAX_ATTRIBUTE_LENGTH), cap)
+}
+
+/** In tokens; enough for a class with ten interfaces. */
+const MAX_INTERFACES_LENGTH = 30
+
+/** Returns the relative paths of at most `cap` files whose code has the interface after `implements`, and a few others. */
+export function filesImplementing(index: IndexHandle, name: string, cap: number): string[] {
+  return filesMatching(index, near(['implements', name], MAX_INTERFACES_LENGTH), cap)
 }
 
 /** A full-text query for words with at most that many tokens between them. Unlike a phrase, it ignores spacing. */

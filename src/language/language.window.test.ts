@@ -14,7 +14,7 @@ const cursor = () => page.$eval('#statusbar', ({ textContent }) => /Ln \d+, Col 
 
 test('a lens counts the references; its list shows their code, and Enter opens one', async () => {
   await openElement('DemoFleet/DemoFleet/AxClass/DemoRentalService.xml')
-  await page.locator('.codelens-decoration a ::-p-text(9 references)').click()
+  await page.locator('.codelens-decoration a ::-p-text(6 references)').click()
 
   await page.waitForSelector('.ref-tree .monaco-list-row.focused.selected')
   await page.keyboard.press('PageUp')
@@ -51,8 +51,8 @@ test('an element opens with its final colors, and its lenses do not move the lin
 
 test('the reference list previews a file that is not open', async () => {
   await openElement('DemoFleet/DemoFleet/AxClass/DemoIRentalPricing.xml')
-  await page.locator('.codelens-decoration a ::-p-text(4 references)').click()
-  await page.waitForSelector('.reference-zone-widget .preview .view-line ::-p-text(CustTable)')
+  await page.locator('.codelens-decoration a ::-p-text(2 references)').click()
+  await page.waitForSelector('.reference-zone-widget .preview .view-line ::-p-text(price)')
 })
 
 test('F12 and Ctrl+click go to the definition', async () => {

@@ -1,0 +1,264 @@
+import {
+  type DerivedClass,
+  derivedClasses,
+  filesImplementing,
+  findElements,
+  parseExtendsTarget,
+} from '@tarn-forge/metadata-index'
+import { tableAndDerived, tablesWithMap } from '@tarn-forge/metadata-index/data-bindings'
+import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
+import { parseXpp } from '@tarn-forge/xpp-parser'
+import { baseTableIn, isSameName, mapsOfTable, ownersNamed, RECORD_TYPES } from './members'
+import { uniqueByName } from './words'
+import { openElementOf, readIndexedFile, type WorkspaceIndex } from './workspace'
+
+/**
+ * Whether code that names a type can mean a member of another one. "possible" stands for types whose variables hold
+ * objects of many others, such as interfaces and `Object`.
+ */
+export type Relation = 'certain' | 'possible' | 'none'
+
+/** The type that declares a method or field, as seen by the code that uses the member. */
+export interface DeclaringType {
+  /** The relation of a value of the type to the member. Overridden and overriding members count as the same. */
+  relationTo(type: string): Relation
+  /** The relation of `Type::method`, which calls the nearest method from that type on. */
+  relationToStatic(type: string): Relation
+  /** The types by which code can name the member: the declaring one, the extended one, and derived tables. */
+  names: string[]
+  /** The types that it extends, and its maps. */
+  bases: string[]
+  /** The relative paths of the files with the member's declaration. */
+  files: string[]
+  /** Whether the type itself declares the member, or the extension class that adds it. */
+  declares(owner: string): boolean
+  /** Whether functions without a qualifier can be the member. */
+  isGlobal: boolean
+  /** Whether the member belongs to a form. No variable has the type of a form, but a table can have its name. */
+  isForm: boolean
+  isStatic: boolean
+  /** Whether the index doesn't have the member, so that nothing is known of it. */
+  isUnknown: boolean
+  /**
+   * Returns the types that inherit the member or implement its interface. For a constructor, only those below the
+   * nearest ones that declare their own.
+   */
+  heirs(): DerivedClass[]
+}
+
+const MAX_IMPLEMENTERS = 1000
+const ANY_RECORD = ['common', 'xrecord']
+const ANY_FORM = ['formrun', 'xformrun', 'formdatasource', 'formobjectset', 'formcontrol']
+
+/** Deeper than any real hierarchy. */
+const MAX_ANCESTORS = 100
+
+/** `names` has the type that declares the member; for one that an extension class adds, also that class. */
+export function createDeclaringType(
+  workspace: WorkspaceIndex,
+  declaring: readonly string[],
+  member: string,
+): DeclaringType {
+  const { headerOf, withAncestors } = createHierarchy(workspace)
+  const methods = declaring.flatMap((type) => methodsOf(workspace, type, member))
+  const headers = declaring.flatMap((type) => headerOf(type) ?? [])
+  const extended = [
+    ...headers.flatMap(({ extended }) => extended ?? []),
+    ...methods.flatMap((method) => extendedByMethod(method) ?? []),
+  ]
+  const ownTypes = uniqueByName([...declaring, ...extended], (name) => name)
+  const kinds = new Set(
+    methods.length > 0 && extended.length === 0
+      ? methods.map(({ type }) => type)
+      : ownTypes.flatMap((name) => findElements(workspace.index, name).map(({ type }) => type)),
+  )
+  const isRecord = RECORD_TYPES.some((type) => kinds.has(type))
+  const isForm =
+    headers.some(({ form }) => form) || (kinds.has('AxForm') && !isRecord && !kinds.has('AxClass'))
+  const isStatic = methods.some(({ modifiers }) => /\bstatic\b/i.test(modifiers))
+  const own = keysOf(isForm ? declaring : ownTypes)
+  const derivedTables = isRecord ? ownTypes.flatMap((name) => tableAndDerived(workspace.index, name)) : []
+  const names = uniqueByName([...ownTypes, ...derivedTables], (name) => name)
+  const bases = ownTypes.flatMap((name) => [
+    ...withAncestors(name),
+    ...(isRecord ? basesAndMaps(workspace, name) : []),
+  ])
+  const family = keysOf([...names, ...bases])
+  const derived = keysOf(derivedTables)
+  const ofAnyType = new Set([...(isRecord ? ANY_RECORD : ['object']), ...(isForm ? ANY_FORM : [])])
+  /** Whether the type extends one that isn't indexed, whose own base types are not known. */
+  const hasUnknownBase = [...family].some((name) => !ANY_RECORD.includes(name) && headerOf(name) === null)
+  const relations = new Map<string, Relation>()
+
+  function findRelation(type: string): Relation {
+    const ancestors = [...keysOf(withAncestors(type))]
+    if (isForm) return ancestors.some((name) => ofAnyType.has(name)) ? 'possible' : 'none'
+    const key = type.toLowerCase()
+    if (ofAnyType.has(key)) return 'possible'
+    if (family.has(key) || ancestors.some((name) => own.has(name))) return 'certain'
+    const header = headerOf(type)
+    return header ? (header.isInterface ? 'possible' : 'none') : hasUnknownBase ? 'possible' : 'none'
+  }
+
+  function relationTo(type: string): Relation {
+    const known = relations.get(type.toLowerCase())
+    if (known) return known
+    const relation = findRelation(type)
+    relations.set(type.toLowerCase(), relation)
+    return relation
+  }
+
+  return {
+    relationTo,
+    relationToStatic(type) {
+      for (const name of withAncestors(type)) {
+        if (own.has(name.toLowerCase())) return 'certain'
+        if (methodsOf(workspace, name, member).length > 0) return 'none'
+      }
+      return derived.has(type.toLowerCase()) ? 'certain' : 'none'
+    },
+    names,
+    bases: bases.filter((name) => !ofAnyType.has(name.toLowerCase())),
+    files: methods.map(({ file_path }) => file_path),
+    declares: (owner) => own.has(owner.toLowerCase()),
+    isGlobal: own.has('global'),
+    isForm,
+    isStatic,
+    isUnknown: methods.length === 0,
+    heirs() {
+      const tables = derivedTables
+        .filter((name) => !own.has(name.toLowerCase()))
+        .flatMap((name) => methodsOf(workspace, name, member))
+        .map(({ element, file_path }) => ({ name: element, file_path, declares: 1 }))
+      const implementing = headers.some(({ isInterface }) => isInterface) ? implementers() : []
+      const types = [...ownTypes, ...implementing.map(({ name }) => name)]
+      const nearest = isSameName(member, 'new')
+      return [...tables, ...implementing, ...derivedClasses(workspace.index, types, member, { nearest })]
+    },
+  }
+
+  /** Returns the classes that name the interface in their header. */
+  function implementers(): DerivedClass[] {
+    return ownTypes.flatMap((name) =>
+      filesImplementing(workspace.index, name, MAX_IMPLEMENTERS).flatMap((file_path) => {
+        const [, implementer = ''] = /(\w+)\.xml$/i.exec(file_path) ?? []
+        if (!headerOf(implementer)?.bases.some((base) => isSameName(base, name))) return []
+        return { name: implementer, file_path, declares: methodsOf(workspace, implementer, member).length }
+      }),
+    )
+  }
+}
+
+interface TypeHeader {
+  isInterface: boolean
+  /** The base class and the interfaces. */
+  bases: string[]
+  /** The type that an extension class extends. */
+  extended: string | null
+  /** The form that an extension class extends, wholly or in a part. */
+  form: string | null
+}
+
+/** Reads the headers of types, each only once. */
+function createHierarchy(workspace: WorkspaceIndex) {
+  const headers = new Map<string, TypeHeader | null>()
+  const select = workspace.index.db.prepare<[string], TypeRow>(
+    'SELECT type, file_path, declaration FROM elements WHERE name = ?',
+  )
+
+  /** Returns null for a type that isn't indexed, such as one of the platform's kernel. */
+  function headerOf(type: string): TypeHeader | null {
+    const key = type.toLowerCase()
+    let header = headers.get(key)
+    if (header === undefined) {
+      header = readHeader(workspace, select.all(type))
+      headers.set(key, header)
+    }
+    return header
+  }
+
+  /** Yields the type and everything that it extends or implements, from the nearest on. */
+  function* withAncestors(type: string): Generator<string, void, void> {
+    const found = new Map([[type.toLowerCase(), type]])
+    for (const name of found.values()) {
+      yield name
+      if (found.size > MAX_ANCESTORS) return
+      const { bases = [], extended = null } = headerOf(name) ?? {}
+      for (const base of extended ? [extended, ...bases] : bases) {
+        if (!found.has(base.toLowerCase())) found.set(base.toLowerCase(), base)
+      }
+    }
+  }
+
+  return { headerOf, withAncestors }
+}
+
+interface TypeRow {
+  type: string
+  file_path: string
+  declaration: string | null
+}
+
+function readHeader(workspace: WorkspaceIndex, elements: TypeRow[]): TypeHeader | null {
+  if (elements.length === 0) return null
+  const header: TypeHeader = { isInterface: false, bases: [], extended: null, form: null }
+  const ownClass = elements.find(({ type }) => type === 'AxClass')
+  const declaration =
+    ownClass && (openElementOf(workspace, ownClass.file_path)?.declaration ?? ownClass.declaration)
+  if (!declaration) return header
+  if (!/\b(?:implements|interface|ExtensionOf)\b/i.test(declaration)) {
+    const base = parseExtendsTarget(declaration)
+    if (base) header.bases.push(base)
+    return header
+  }
+  const [node] = parseXpp(declaration).root.descendants('class_declaration', 'interface_declaration')
+  if (!node) return header
+  header.isInterface = node.is('interface_declaration')
+  for (let at = node.field('name')?.nextToken; at && at.text !== '{'; at = at.nextToken) {
+    if (/^\w/.test(at.text) && !at.is('extends') && !at.is('implements')) header.bases.push(at.text)
+  }
+  for (const { text } of node.childrenOfType('attribute')) {
+    const [, kind, element] = /^ExtensionOf\s*\(\s*(\w+)Str\s*\(\s*(\w+)/i.exec(text) ?? []
+    if (element && /^form/i.test(kind!)) header.form = element
+    else if (element) header.extended = element
+  }
+  return header
+}
+
+interface MethodRow {
+  type: string
+  element: string
+  file_path: string
+  signature: string | null
+  modifiers: string
+}
+
+function methodsOf({ index }: WorkspaceIndex, element: string, name: string): MethodRow[] {
+  return index.db
+    .prepare<[string, string], MethodRow>(
+      `SELECT e.type, e.name AS element, file_path, signature, modifiers
+       FROM elements e CROSS JOIN methods m ON m.element_id = e.id WHERE e.name = ? AND m.name = ?`,
+    )
+    .all(element, name)
+}
+
+/** Returns the type to which a method of a static extension class belongs: that of its first parameter. */
+function extendedByMethod({ element, signature, modifiers }: MethodRow): string | null {
+  if (!/_Extension$/i.test(element) || !/\bstatic\b/i.test(modifiers)) return null
+  return parseParameters(signature ?? '')[0]?.type ?? null
+}
+
+/** Yields the tables that a table inherits from, and the maps that it has or, for a map, the tables that have it. */
+function* basesAndMaps(workspace: WorkspaceIndex, table: string): Generator<string, void, void> {
+  for (const { name } of mapsOfTable(workspace, table)) yield name
+  yield* tablesWithMap(workspace.index, table)
+  const seen = new Set<string>()
+  for (let name: string | null = table; name && !seen.has(name.toLowerCase()); ) {
+    seen.add(name.toLowerCase())
+    if (!isSameName(name, table)) yield name
+    const [owner] = ownersNamed(workspace, name, ['AxTable'])
+    name = owner ? baseTableIn(readIndexedFile(workspace, owner.file_path) ?? '') : null
+  }
+}
+
+const keysOf = (names: Iterable<string>) => new Set(Array.from(names, (name) => name.toLowerCase()))

@@ -1,0 +1,174 @@
+import type { XppNode } from '@tarn-forge/xpp-parser'
+import { type CodePosition, findDeclaration } from './code-position'
+import type { DeclaringType, Relation } from './declaring-type'
+import { isSameName } from './members'
+import { createNameResolver, type NameResolver } from './name-resolution'
+import { functionAround, isMember } from './name-syntax'
+import type { WordInCode } from './word-uses'
+import type { WorkspaceIndex } from './workspace'
+
+/**
+ * Returns a function that reports whether a word, which has the name of the member and can name one of its kind,
+ * means the member of this type and not one of another.
+ */
+export function createMemberMatcher(
+  workspace: WorkspaceIndex,
+  type: DeclaringType,
+): (use: WordInCode) => Relation {
+  const resolvers = new WeakMap<object, NameResolver>()
+
+  /** Finding the type of an expression needs much of its document, so it is tried only if no declaration is near. */
+  function resolverFor(scope: CodePosition): NameResolver {
+    const known = resolvers.get(scope.tree)
+    if (known) return known
+    const resolver = createNameResolver(scope, workspace)
+    resolvers.set(scope.tree, resolver)
+    return resolver
+  }
+
+  /** The relation of a member that follows a dot. */
+  function relationAfterDot(token: XppNode, scope: CodePosition): Relation {
+    const receiver = token.previousToken!.previousToken
+    const declared = type.isForm ? null : declaredTypeOf(receiver, scope)
+    if (declared) return type.relationTo(declared)
+    // The text of a macro has a tree of its own, in which no variable is declared.
+    if (token.tree !== scope.tree) return 'possible'
+    const found = resolverFor(scope).typeOf(receiver)
+    if (found === null) return 'possible'
+    if (type.isForm) return relationToOwner(token, scope) ?? type.relationTo(found)
+    return OF_FORM.test(found) ? 'none' : type.relationTo(found)
+  }
+
+  /** The relation to the type in which the name is resolved; null if it isn't found. */
+  function relationToOwner(token: XppNode, scope: CodePosition): Relation | null {
+    const [found] = token.tree === scope.tree ? resolverFor(scope).declarationsOf(token) : []
+    if (!found?.owner) return null
+    return type.declares(found.owner) ? 'certain' : type.relationTo(found.owner)
+  }
+
+  /** The relation of a name without a qualifier. */
+  function relationOfName(token: XppNode, scope: CodePosition): Relation {
+    const around = functionAround(token)
+    const isCalled = token.nextToken?.text === '('
+    if (around && !isCalled && /(?:str|num|pname)$/i.test(around.name)) {
+      const [owner] = around.arguments
+      if (owner === undefined) return 'possible'
+      return /^form/i.test(around.name) ? (relationToOwner(token, scope) ?? 'none') : type.relationTo(owner)
+    }
+    if (!isCalled) {
+      const table = token.tree === scope.tree ? resolverFor(scope).queriedTable(token) : null
+      return table === null ? 'possible' : type.relationTo(table)
+    }
+    if (token.previousToken?.is('next')) {
+      return type.isForm
+        ? (relationToOwner(token, scope) ?? 'none')
+        : type.relationTo(ownClassIn(scope) ?? '')
+    }
+    if (type.isGlobal) return isLocalFunction(token) ? 'none' : 'certain'
+    return 'none'
+  }
+
+  return ({ place, token, scope }) => {
+    if (place === 'string') {
+      const [isWhole, qualifier] = /^["'](?:(\w+)(?:::|\.))?\w+\s*["']$/.exec(token.text) ?? []
+      // In an attribute, it is the name that others know something by, such as the member of a data contract.
+      return !isWhole || token.closest('attribute')
+        ? 'none'
+        : qualifier
+          ? type.relationTo(qualifier)
+          : 'possible'
+    }
+    const before = token.previousToken
+    if (before?.text === '.') return relationAfterDot(token, scope)
+    if (before?.text !== '::') return relationOfName(token, scope)
+    const qualifier = before.previousToken?.text ?? ''
+    return token.nextToken?.text === '(' ? type.relationToStatic(qualifier) : type.relationTo(qualifier)
+  }
+}
+
+const LOOK_BEHIND = 100
+
+/** The words other than its type that can precede a variable. */
+const BEFORE_VARIABLE = new Set(
+  (
+    'as asc by byref case crosscompany delete_from desc div do else firstfast firstonly firstonly1 firstonly10 ' +
+    'firstonly100 firstonly1000 forceliterals forcenestedloop forceplaceholders forceselectorder forupdate from ' +
+    'generateonly group hint in index insert_recordset is join like mod new next nofetch optimisticlock order ' +
+    'pessimisticlock print repeatableread return reverse select setting tablelock throw update_recordset var'
+  ).split(' '),
+)
+
+/**
+ * Returns a function that reports whether the word at an offset surely means something else: it follows a type, or a
+ * variable of a type, to which the member has no relation, or the word declares a method. Since it reads only the text
+ * of the file around the word, it is much faster than a matcher, but leaves many words to that.
+ */
+export function createQuickExclusion(
+  type: DeclaringType,
+  { uri, text }: CodePosition['document'],
+): (offset: number, length: number) => boolean {
+  const unrelated = new Map<string, boolean>()
+  const [, folder, element = ''] = /([^/]*)\/([^/]*)\.xml$/i.exec(uri) ?? []
+  const isForm = folder === 'AxForm'
+  const isUnrelated = (name: string) => type.relationTo(name) === 'none'
+
+  function isUnrelatedVariable(name: string, offset: number): boolean {
+    const start = text.lastIndexOf('<![CDATA[', offset)
+    const key = `${start} ${name.toLowerCase()}`
+    const known = unrelated.get(key)
+    if (known !== undefined) return known
+    const code = text.slice(start, text.indexOf(']]>', offset))
+    const declared = Array.from(
+      code.matchAll(new RegExp(`\\b(\\w+)[ \\t]+${name}[ \\t]*[;,=)]`, 'gi')),
+      ([, word]) => word!,
+    ).filter((word) => !BEFORE_VARIABLE.has(word.toLowerCase()))
+    const result = declared.length > 0 && declared.every(isUnrelated)
+    unrelated.set(key, result)
+    return result
+  }
+
+  return (offset, length) => {
+    const before = text.slice(Math.max(0, offset - LOOK_BEHIND), offset)
+    const [, outer = '', name, separator] = /([\w.:)\]]?)\s*\b(\w+)\s*(::|\.)\s*$/.exec(before) ?? []
+    if (!name) {
+      const isCalled = /^\s*\(/.test(text.slice(offset + length, offset + length + LOOK_BEHIND))
+      return isCalled && !type.isGlobal && /[\w;{})]\s*$/.test(before) && !/\bnext\s*$/i.test(before)
+    }
+    if (separator === '::') return isUnrelated(name)
+    if (type.isForm || /[.:)\]]/.test(outer)) return false
+    if (/^this$/i.test(name)) return isForm || isUnrelated(element)
+    return isUnrelatedVariable(name, offset)
+  }
+}
+
+/** The resolver's names for the types of a form and its parts. */
+const OF_FORM = /^(?:this$|element\b)/
+
+/** Returns the class or table that a region of code belongs to. */
+function ownClassIn({ tree, header }: CodePosition): string | null {
+  const [found] = (header?.tree ?? tree).root.descendants('class_declaration', 'interface_declaration')
+  return found?.field('name')?.text ?? null
+}
+
+/** Returns the type of "this", or the one with which a variable is declared nearby; null for anything else. */
+function declaredTypeOf(receiver: XppNode | null, scope: CodePosition): string | null {
+  if (!receiver || isMember(receiver)) return null
+  if (receiver.is('this')) return isFormText(scope.document.text) ? null : ownClassIn(scope)
+  if (!/^\w+$/.test(receiver.text)) return null
+  const declared =
+    findDeclaration(scope.tree, receiver.text, scope.offset) ??
+    (scope.header && findDeclaration(scope.header.tree, receiver.text, 0))
+  const declarator = declared?.parent
+  const declaration = declarator?.is('init_declarator') ? declarator.parent : declarator
+  return declaration?.child('type')?.child('type_identifier')?.text ?? null
+}
+
+const isFormText = (xml: string) => /<AxForm[\s>]/.test(xml.slice(0, 300))
+
+function isLocalFunction(token: XppNode): boolean {
+  const method = token.closest('method_declaration')
+  for (const node of method?.descendants('local_function') ?? []) {
+    if (isSameName(node.field('name')?.text ?? '', token.text)) return true
+  }
+  return false
+}

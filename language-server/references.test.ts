@@ -1,0 +1,144 @@
+import { LineStarts } from '@tarn-forge/common/line-starts'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, onTestFinished, test } from 'vitest'
+import { findMethodReferences } from './references'
+import { axClass } from './testing/fleet'
+import { openWorkspace } from './workspace'
+
+type Declarations = Parameters<typeof findMethodReferences>[3]
+
+/** In the texts, the references to find are marked with «». Returns the texts with those that were found. */
+async function search(files: Record<string, string>, method: string, declarations: Declarations = 'none') {
+  const texts = Object.entries(files).map(
+    ([path, text]) => [`Fleet/Fleet/${path}.xml`, unmarked(text)] as const,
+  )
+  const { workspace, indexed } = openWorkspace(tempFolder(Object.fromEntries(texts)), new Map())
+  onTestFinished(workspace.close)
+  await indexed
+  const [declaredIn, name] = method.split('.')
+  const { locations } = findMethodReferences(workspace, name!, { declaredIn }, declarations)
+  return Object.fromEntries(
+    Object.keys(files).map((path, at) => {
+      const text = texts[at]![1]
+      const lines = new LineStarts(text)
+      const offsets = locations
+        .filter(({ uri }) => uri.endsWith(`/${path}.xml`))
+        .flatMap(({ range: { start, end } }) => [
+          { at: lines.offsetAt(start.line, start.character), mark: '«' },
+          { at: lines.offsetAt(end.line, end.character), mark: '»' },
+        ])
+        .sort((a, b) => b.at - a.at)
+      return [path, offsets.reduce((rest, { at, mark }) => rest.slice(0, at) + mark + rest.slice(at), text)]
+    }),
+  )
+}
+
+const unmarked = (text: string) => text.replace(/[«»]/g, '')
+
+const axTable = (name: string, properties: string, ...methods: string[]) =>
+  axClass(name, `public class ${name} extends common\n{\n}`, ...methods)
+    .replaceAll('AxClass', 'AxTable')
+    .replace('\n</AxTable>', `\n${properties}\n</AxTable>`)
+
+const CARS = {
+  'AxTable/Car': axTable('Car', '<Extends>Vehicle</Extends>', 'static Car find() { }', 'void park() { }'),
+  'AxTable/Vehicle': axTable('Vehicle', ''),
+  'AxTable/Bus': axTable('Bus', '<Extends>Car</Extends>', 'void park() { «super»(); }'),
+  'AxTable/Driver': axTable('Driver', '', 'static Driver find() { }', 'void park() { }'),
+  'AxClass/Car_Extension': axClass(
+    'Car_Extension',
+    '[ExtensionOf(tableStr(Car))] final class Car_Extension { }',
+    'void park() { next «park»(); this.«park»(); }',
+  ),
+}
+
+const PRICES = {
+  'AxClass/IPrice': axClass('IPrice', 'interface IPrice { }', 'real get() { }'),
+  'AxClass/Price': axClass(
+    'Price',
+    'class Price implements IPrice { }',
+    'void new(int a) { }',
+    'real get() { }',
+  ),
+  'AxClass/NightPrice': axClass(
+    'NightPrice',
+    'class NightPrice extends Price { }',
+    'void new(int a) { super(a); }',
+    'real get() { return super() + 1; }',
+  ),
+  'AxClass/Other': axClass('Other', 'class Other { }', 'real get() { }'),
+}
+
+const user = (...methods: string[]) => axClass('User', 'class User { Car field; Driver driver; }', ...methods)
+
+test.each<[string, string, Record<string, string>, Declarations?]>([
+  [
+    'a method of a table, on its records and those of related tables',
+    'Car.park',
+    {
+      ...CARS,
+      'AxClass/User': user(
+        'void run(Car a, Driver b, Bus c, Vehicle d, Common e) { a.«park»(); b.park(); c.«park»(); d.«park»(); e.«park»(); }',
+        'void find() { field.«park»(); driver.park(); Car::find().«park»(); Driver::find().park(); park(); }',
+        'void name() { tableMethodStr(Car, «park»); tableMethodStr(Driver, park); call("«park»"); info("park it"); }',
+      ),
+    },
+  ],
+  [
+    'a static method, on its own type',
+    'Car.find',
+    {
+      ...CARS,
+      'AxTable/Bus': unmarked(CARS['AxTable/Bus']),
+      'AxClass/Car_Extension': unmarked(CARS['AxClass/Car_Extension']),
+      'AxClass/User': user(
+        'void run() { Car::«find»(); Driver::find(); Bus::«find»(); Car::«find»\n(); Vehicle::find(); find(); }',
+      ),
+    },
+  ],
+  [
+    'after comments and strings that contain the start of another comment',
+    'Car.find',
+    {
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxClass/User': user(
+        'void a() {\n//*****\nCar::«find»(); }',
+        `void b() { a("*/*", 'C:/temp/*'); Car::«find»(); /* Car::find(); */ // Car::find();\n Car::«find»(); }`,
+        'void c() {\n#localmacro.M\nCar::«find»()\n#endmacro\n#if.never\nCar::find();\n#endif\n}',
+      ),
+    },
+  ],
+  [
+    'a constructor, where objects are made and where subclasses call it',
+    'Price.new',
+    {
+      ...PRICES,
+      'AxClass/NightPrice': PRICES['AxClass/NightPrice'].replace('super(a)', '«super»(a)'),
+      'AxClass/DayPrice': axClass('DayPrice', 'class DayPrice extends Price { }'),
+      'AxClass/LateNightPrice': axClass(
+        'LateNightPrice',
+        'class LateNightPrice extends NightPrice { }',
+        'void new() { super(1); }',
+      ),
+      'AxClass/User': user(
+        'void run() { a = new «Price»(1); b = new «DayPrice»(1); c = new NightPrice(1); }',
+      ),
+    },
+  ],
+  [
+    'an overridden method, also through interfaces and other types that can hold its object',
+    'Price.get',
+    {
+      ...PRICES,
+      'AxClass/NightPrice': PRICES['AxClass/NightPrice']
+        .replace('real get', 'real «get»')
+        .replace('super()', '«super»()'),
+      'AxClass/User': user(
+        'void run(IPrice a, Price b, NightPrice c, Other d, Object e) { a.«get»(); b.«get»(); c.«get»(); d.get(); e.«get»(); f.«get»(); }',
+      ),
+    },
+    'overriding',
+  ],
+])('references to %s', async (_name, method, files, declarations) => {
+  expect(await search(files, method, declarations)).toEqual(files)
+})
