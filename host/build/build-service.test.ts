@@ -390,6 +390,6 @@ test("a project's sync covers only its tables, and is skipped without any", asyn
   ])
   await buildProject(TABLE)
   expect(vi.mocked(build.deps.runSync).mock.calls.map(([{ scope }]) => scope)).toEqual([
-    { scope: 'project', tables: ['T'], views: [], tableExtensions: [] },
+    { scope: 'project', tables: ['T'], views: [], tableExtensions: [], elements: [TABLE] },
   ])
 })

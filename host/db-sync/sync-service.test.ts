@@ -16,7 +16,7 @@ const CANCELLED = { ok: false, reason: 'database sync cancelled' }
 const refusal = (text: string) => ({ ok: false, reason: expect.stringContaining(text) })
 
 function project(lists: Partial<ProjectSyncScope>): ProjectSyncScope {
-  return { scope: 'project', tables: [], views: [], tableExtensions: [], ...lists }
+  return { scope: 'project', tables: [], views: [], tableExtensions: [], elements: [], ...lists }
 }
 
 function setUp(deps: Partial<SyncServiceDeps> = {}) {

@@ -157,7 +157,7 @@ async function checkPrerequisites(
   signal: AbortSignal,
 ): Promise<string | undefined> {
   const folders = deps.packageFolders()
-  const elements = scope.scope === 'project' ? databaseElements(scope) : undefined
+  const elements = scope.scope === 'project' ? scope.elements : undefined
   // The sync would report success, but without the changes that haven't been compiled.
   for (const module of [...others, model]) {
     const outdated = await deps.records.findOutdated({ folders, module, elements, builtSince })
@@ -165,15 +165,6 @@ async function checkPrerequisites(
   }
   if (await deps.hasD365Tools(signal)) return undefined
   return 'd365fo.tools not installed — install it on the VM (Install-Module d365fo.tools) for DB sync'
-}
-
-function databaseElements({ tables, views, tableExtensions }: ProjectSyncScope) {
-  const ofType = (axType: string, names: string[]) => names.map((name) => ({ axType, name }))
-  return [
-    ...ofType('AxTable', tables),
-    ...ofType('AxView', views),
-    ...ofType('AxTableExtension', tableExtensions),
-  ]
 }
 
 export function describeCounts({ tables, views, tableExtensions }: ProjectSyncScope): string {

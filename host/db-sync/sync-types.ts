@@ -1,11 +1,17 @@
 import type { Result } from '@tarn-forge/common/ipc-result'
 
-/** The database objects of a project. The lists are sorted, without duplicates, and not all empty. */
+/** The database objects of a project. The lists of names are sorted, without duplicates, and not all empty. */
 export interface ProjectSyncScope {
   scope: 'project'
   tables: string[]
+  /**
+   * In the database, a data entity is a view, too. An extension of either is part of the view that it extends, which is
+   * listed in its place.
+   */
   views: string[]
   tableExtensions: string[]
+  /** The project's elements from which the objects are made. */
+  elements: { axType: string; name: string }[]
 }
 
 export type SyncScope = { scope: 'full' } | ProjectSyncScope

@@ -28,6 +28,9 @@ const GRANULAR_FLAG = new Map<string, FlagFamily>([
   ['axenum', 'enums'],
 ])
 
+/** The element types that the database is made from. */
+const DATABASE_TYPE = /^Ax(?:(Table)|View|DataEntityView)(Extension)?$/i
+
 /** Limits a compile to the project's elements, or widens it to the model when the flags can't express them. */
 export function shapeElementScope(refs: readonly ElementRef[]): ProjectCompilePlan {
   const counts = { tables: 0, classes: 0, queries: 0, forms: 0, enums: 0 }
@@ -65,11 +68,23 @@ export function shapeElementScope(refs: readonly ElementRef[]): ProjectCompilePl
 
 /** Unlike the compile, the sync never widens: with nothing to synchronize, it is skipped. */
 export function planProjectSyncScope(refs: readonly ElementRef[]): ProjectSyncPlan {
-  const tables = sortedSet(namesOfType(refs, 'axtable'))
-  const views = sortedSet(namesOfType(refs, 'axview'))
-  const tableExtensions = sortedSet(namesOfType(refs, 'axtableextension'))
-  if (tables.length + views.length + tableExtensions.length > 0)
-    return { kind: 'partial', scope: { scope: 'project', tables, views, tableExtensions } }
+  const scope: ProjectSyncScope = {
+    scope: 'project',
+    tables: [],
+    views: [],
+    tableExtensions: [],
+    elements: [],
+  }
+  for (const { axType, name } of refs) {
+    const [type, isTable, isExtension] = DATABASE_TYPE.exec(axType) ?? []
+    if (!type) continue
+    scope.elements.push({ axType, name })
+    if (!isTable) scope.views.push(isExtension ? name.replace(/\..*/, '') : name)
+    else if (isExtension) scope.tableExtensions.push(name)
+    else scope.tables.push(name)
+  }
+  for (const list of ['tables', 'views', 'tableExtensions'] as const) scope[list] = sortedSet(scope[list])
+  if (scope.elements.length > 0) return { kind: 'partial', scope }
   return {
     kind: 'none',
     reason:

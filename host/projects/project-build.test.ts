@@ -70,10 +70,26 @@ test.each([
   })
 })
 
-test('the sync covers only tables, views and table extensions', () => {
+test('the sync covers what the database is made from', () => {
   expect(planProjectSyncScope(refs('AxClass C')).kind).toBe('none')
-  expect(planProjectSyncScope(refs('AxTable B', 'axtable a', 'AxTable B', 'AxTableExtension T.X'))).toEqual({
+  expect(
+    planProjectSyncScope(refs('AxTable B', 'axtable a', 'AxTable B', 'AxTableExtension T.X')),
+  ).toMatchObject({
     kind: 'partial',
-    scope: { scope: 'project', tables: ['a', 'B'], views: [], tableExtensions: ['T.X'] },
+    scope: { tables: ['a', 'B'], views: [], tableExtensions: ['T.X'] },
+  })
+  const elements = ['AxView V', 'AxDataEntityView E', 'AxViewExtension V.X', 'AxDataEntityViewExtension F.X']
+  expect(planProjectSyncScope(refs('AxClass C', ...elements))).toEqual({
+    kind: 'partial',
+    scope: {
+      scope: 'project',
+      tables: [],
+      views: ['E', 'F', 'V'],
+      tableExtensions: [],
+      elements: elements.map((element) => {
+        const [axType, name] = element.split(' ')
+        return { axType, name }
+      }),
+    },
   })
 })
