@@ -12,7 +12,7 @@ import { describeCounts } from '../db-sync/sync-service'
 import type { SyncRequest, SyncResult, SyncScope } from '../db-sync/sync-types'
 import { planProjectSyncScope } from '../projects/project-build-scope'
 import type { BuildOutput } from './build-output'
-import { type BuildRecords, listSome, type PackagePart } from './build-records'
+import { type BuildRecords, hasCompiled, listSome, type PackagePart } from './build-records'
 import type {
   BuildElementScope,
   BuildOptions,
@@ -89,7 +89,7 @@ export function plannedStages(options: BuildOptions): BuildStageOutcome[] {
   }))
 }
 
-/** Runs the package's stages in order, until one fails or is cancelled. */
+/** Runs the package's stages in order, until one is cancelled or fails without usable output. */
 export async function buildPackage(job: PackageJob): Promise<void> {
   const startedAt = Date.now()
   job.entry.status = await runStages(job)
@@ -108,9 +108,19 @@ async function runStages(job: PackageJob): Promise<BuildPackageOutcome['status']
     else if (job.signal.aborted) stage.status = 'cancelled'
     else if (stage.stage === 'sync') await syncDatabase(job, stage)
     else await runTool(job, stage, STAGE_TOOLS[stage.stage])
-    if (stage.status === 'failed' || stage.status === 'cancelled') return stage.status
+    if (stage.status === 'cancelled') return 'cancelled'
+    if (!isUsable(stage)) return 'failed'
   }
-  return 'succeeded'
+  return job.entry.stages.some(({ status }) => status === 'failed') ? 'failed' : 'succeeded'
+}
+
+/** A compile that exits with 1 but reports no error counts as failed, and yet all later steps can use its output. */
+function isUsable(stage: BuildStageOutcome): boolean {
+  return stage.status !== 'failed' || (stage.stage === 'compile' && hasCompiled(stage))
+}
+
+function isBuilt({ status, stages }: BuildPackageOutcome): boolean {
+  return status === 'succeeded' || (status === 'failed' && stages.every(isUsable))
 }
 
 /** A package also has no sources after the developer has deleted the last one. Its output must be replaced. */
@@ -156,6 +166,11 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   if (stage.status !== 'cancelled') entry.upToDate = upToDate
 
   if (stage.status === 'succeeded') return
+  if (hasCompiled(stage)) {
+    if (extended)
+      output.line(`${module}: xppc exited with code ${stage.exitCode}, but without errors — continuing`)
+    return
+  }
   for (const later of entry.stages.slice(1))
     later.status = stage.status === 'failed' ? 'skipped' : 'cancelled'
   if (extended && stage.status === 'failed') output.line(`${module}: later stages skipped (compile failed)`)
@@ -217,7 +232,7 @@ async function syncDatabase(job: PackageJob, stage: BuildStageOutcome) {
     stage.status = 'skipped'
     return output.line(`${module}: database sync skipped — ${plan.reason}`)
   }
-  const notBuilt = builtBefore.filter(({ status }) => status !== 'succeeded')
+  const notBuilt = builtBefore.filter((other) => !isBuilt(other))
   if (notBuilt.length > 0) {
     stage.status = 'skipped'
     const names = notBuilt.map((other) => other.module).join(', ')

@@ -119,6 +119,14 @@ const MAX_EXAMPLES = 3
 /** A package can have 100,000s of sources. The host does other work after each group of them. */
 const GROUP_SIZE = 10_000
 
+/**
+ * Whether the output of a compile can be used. The compiler can exit with 1 although it has compiled everything. For the
+ * tools of the later stages, that is a failure.
+ */
+export function hasCompiled({ exitCode, errors }: Pick<CompileEnd, 'exitCode' | 'errors'>): boolean {
+  return errors === 0 && exitCode !== -1
+}
+
 /** Names the first files of a list that can be long. */
 export function listSome(paths: string[]): string {
   const omitted = paths.length - MAX_EXAMPLES
@@ -231,8 +239,7 @@ export function createBuildRecords(folder: string): BuildRecords {
     if (isRecorded) await writeRecord(path, unfinished)
 
     function recordAfter({ exitCode, errors, asksForFullCompile }: CompileEnd): Partial<BuildRecord> {
-      // The compiler can exit with 1 although it has compiled everything. For the other tools, that is a failure.
-      const hasFailed = errors > 0 || exitCode === -1 || (part !== 'code' && exitCode !== 0)
+      const hasFailed = part === 'code' ? !hasCompiled({ exitCode, errors }) : errors > 0 || exitCode !== 0
       if (elements) {
         if (hasFailed) return unfinished
         return { sources: new Map([...compiled, ...current]), problem: before.problem && PROJECT_ONLY }

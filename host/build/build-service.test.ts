@@ -202,6 +202,18 @@ test('an extended run builds in reference order, goes on after a failed stage, a
   expect(statuses(build.pushed[2]!)?.[0]).toBe('C active: active,pending,pending,pending')
 })
 
+test.each([
+  [1, ['B failed: failed,succeeded', 'A failed: failed,succeeded,succeeded']],
+  [-1, ['B failed: failed,skipped', 'A failed: failed,skipped,skipped']],
+])(
+  'after a compile that exits with %i but reports no error, the stages are %j',
+  async (exitCode, expected) => {
+    const build = setUp({ runCompiler: async () => toolResult({ exitCode }) })
+    const options = { buildLabels: true, syncDatabase: true }
+    expect(statuses(await build.buildRun({ modules: ['A', 'B'], options }))).toEqual(expected)
+  },
+)
+
 test('a cancel during the save starts no tool, and a second start meanwhile is refused', async () => {
   const build = setUp()
   build.cancel()

@@ -1,6 +1,7 @@
 import type { ToolContext } from '@tarn-forge/ai-tools'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { AotService } from '../aot/aot-service'
+import { hasCompiled } from '../build/build-records'
 import type { BuildService } from '../build/build-service'
 import type { HostContext } from '../host-context'
 import { findModel } from '../models/descriptors'
@@ -57,7 +58,7 @@ async function compileModel(
   )
   if (unavailableReason) throw new Error(unavailableReason)
   if (!module || !lastResult) throw new Error('the build failed with an internal error; see the OUTPUT tab')
-  const succeeded = lastResult.exitCode === 0 && lastResult.errors === 0
+  const succeeded = hasCompiled(lastResult)
   if (!succeeded && lastResult.errors === 0)
     throw new Error(`the build was cancelled or ended without a result (exit code ${lastResult.exitCode})`)
   return { succeeded, diagnostics }

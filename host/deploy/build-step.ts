@@ -1,3 +1,4 @@
+import { hasCompiled } from '../build/build-records'
 import type { BuildState } from '../build/channels'
 import type { PipelineStageResult } from './pipeline'
 
@@ -13,9 +14,10 @@ export function judgeBuild(build: BuildState, logLine: (line: string) => void): 
   const { errors } = result
   // With labels or reports to build, the result's exit code isn't the compiler's own.
   const exitCode = compile?.exitCode ?? result.exitCode
-  // The compiler itself exits with -1, too, after it has reported errors.
-  if (errors > 0) return failed(`build failed (${errors} errors)`)
-  if (exitCode === -1) return failed('build did not finish — see the build output')
+  if (!hasCompiled({ exitCode, errors }))
+    return failed(
+      errors > 0 ? `build failed (${errors} errors)` : 'build did not finish — see the build output',
+    )
   if (exitCode !== 0) {
     logLine(`deploy gate: xppc exited ${exitCode} with 0 errors — continuing (error count is authoritative)`)
     for (const diagnostic of build.diagnostics)
