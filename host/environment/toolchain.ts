@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { sameName } from '@tarn-forge/common/model-rules'
-import { detectToolchain } from '@tarn-forge/compile-bridge'
+import { detectToolchain, isStoreOfVm } from '@tarn-forge/compile-bridge'
 import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { SettingsFile } from '../settings/settings-file'
 import { packagesFolderOf } from '../ude-metadata/layout'
@@ -20,10 +20,15 @@ export function createToolchainFinder(
   const vmDrives = createVmDrives()
   return { findToolchain, findOnAllDrives }
 
-  /** Looks for the tools on more drives if there is no compiler on the usual ones. Later searches include them. */
+  /**
+   * Looks for the tools on more drives if the usual ones have none, so that there is no compiler or only one that a
+   * repository brings along. Later searches include them.
+   */
   async function findOnAllDrives(): Promise<ToolchainInfo> {
     const found = findToolchain()
-    return !found.xppcPath && (await vmDrives.findFixed()) ? findToolchain() : found
+    const { xppcPath, packagesPath, folders } = found
+    const isOfRoot = packagesPath === folders.sources && !isStoreOfVm(packagesPath, vmDrives.known())
+    return (!xppcPath || isOfRoot) && (await vmDrives.findFixed()) ? findToolchain() : found
   }
 
   function findToolchain(): ToolchainInfo {
@@ -36,7 +41,7 @@ export function createToolchainFinder(
     return detectToolchain({
       root,
       references: (references.length > 0 ? references : platformFoldersOf(root)).map(packagesFolderOf),
-      vmDrives: environment.kind === 'ude' ? [] : vmDrives.known(),
+      vmDrives: environment.kind === 'ude' ? undefined : vmDrives.known(),
     })
   }
 }

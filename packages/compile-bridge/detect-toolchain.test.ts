@@ -31,7 +31,8 @@ test.each<[string, string, string[], string | null, string, string[]]>([
   ['a repository on a VM', 'repo', [], 'vm', 'vm', ['vm']],
   ['a repository with the store of a VM as its reference', 'repo', ['vm'], 'vm', 'vm', ['vm']],
   ['own packages with a reference folder', 'repo', ['ude'], 'ude', 'repo', ['repo', 'ude']],
-  ['a store of its own on a VM', 'ude', [], 'ude', 'ude', ['ude']],
+  ['a repository with tools of its own on a VM', 'ude', [], 'vm', 'vm', ['vm']],
+  ['the store of the VM with a reference folder', 'vm', ['ude'], 'vm', 'vm', ['vm', 'ude']],
 ])('%s', (_layout, root, references, tools, compiled, compiledReferences) => {
   const drive = tempFolder({
     'AosService/PackagesLocalDirectory/bin/xppc.exe': '',
@@ -61,4 +62,13 @@ test("the store of a VM can be the one in its web.config, and isn't searched wit
   const root = tempFolder()
   expect(detectToolchain({ root, vmDrives: [drive] }).folders.compiled).toBe(configured)
   expect(detectToolchain({ root })).toMatchObject({ xppcPath: null, folders: { compiled: root } })
+})
+
+test('the tools of the root come first for UDE, and otherwise last', () => {
+  const root = tempFolder({ 'bin/xppc.exe': '' })
+  const reference = tempFolder({ 'bin/xppc.exe': '' })
+  const find = (search: object) => detectToolchain({ root, ...search }).packagesPath
+  expect(find({ references: [reference] })).toBe(root)
+  expect(find({ references: [reference], vmDrives: [] })).toBe(reference)
+  expect(find({ vmDrives: [tempFolder()] })).toBe(root)
 })

@@ -8,9 +8,12 @@ import type { ToolchainInfo } from './types'
 export interface ToolchainSearch {
   /** The metadata root, which holds the sources to compile. */
   root: string
-  /** Further folders with packages, searched for the tools after the root. */
+  /** Further folders with packages, configured by the user or the platform. */
   references?: readonly string[]
-  /** The drives that may hold the package store of a development VM, such as "K:". */
+  /**
+   * The drives that may hold the package store of a development VM, such as "K:". Omit them for UDE, whose metadata
+   * comes with the tools. Elsewhere the root can be a cloned repository, so its own tools are the last resort.
+   */
   vmDrives?: readonly string[]
 }
 
@@ -20,10 +23,14 @@ const PACKAGE_TEMPLATE = join('CustomDeployablePackage', 'ImportISVLicense.zip')
  * Finds the platform's tools, which are in the `bin` folder of a package store: the metadata root itself, one of its
  * reference folders, or the store of the development VM. It starts no process and never throws.
  */
-export function detectToolchain({ root, references = [], vmDrives = [] }: ToolchainSearch): ToolchainInfo {
+export function detectToolchain({ root, references = [], vmDrives }: ToolchainSearch): ToolchainInfo {
   const sources = resolve(root)
   const configured = [sources, ...references.map((folder) => resolve(folder))]
-  const tools = firstToolsIn(configured) ?? firstToolsIn(vmStores(vmDrives))
+  const isTrusted = !vmDrives || isStoreOfVm(sources, vmDrives)
+  const tools =
+    firstToolsIn(isTrusted ? configured : configured.slice(1)) ??
+    firstToolsIn(vmStores(vmDrives ?? [])) ??
+    firstToolsIn([sources])
 
   // The server of a VM loads its packages from the VM's store. Elsewhere, a package is compiled where its sources are.
   const usesVmStore = tools && (!configured.includes(tools.packagesPath) || isVmStore(tools.packagesPath))
@@ -62,12 +69,18 @@ function firstToolsIn(stores: Iterable<string>): Tools | undefined {
 /** A generator, so that later drives are only touched when needed. */
 function* vmStores(drives: readonly string[]): Generator<string> {
   for (const drive of drives) {
-    const aosService = join(`${drive}/`, 'AosService')
-    yield join(aosService, 'PackagesLocalDirectory')
-    const configured = readPackageDirectory(join(aosService, 'WebRoot', 'web.config'))
+    yield usualStoreOn(drive)
+    const configured = readPackageDirectory(join(`${drive}/`, 'AosService', 'WebRoot', 'web.config'))
     if (configured) yield configured
   }
 }
+
+/** Whether the folder is where a development VM with these drives has its package store. */
+export function isStoreOfVm(folder: string, drives: readonly string[]): boolean {
+  return drives.some((drive) => sameName(resolve(usualStoreOn(drive)), folder))
+}
+
+const usualStoreOn = (drive: string) => join(`${drive}/`, 'AosService', 'PackagesLocalDirectory')
 
 function isVmStore(store: string): boolean {
   return sameName(basename(dirname(store)), 'AosService')

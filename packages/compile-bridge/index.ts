@@ -1,4 +1,4 @@
-export { detectToolchain } from './detect-toolchain'
+export { detectToolchain, isStoreOfVm } from './detect-toolchain'
 export { TASK_ITEM } from './log-item'
 export { asksForFullCompile, runCompiler } from './run-compiler'
 export { runStageTool } from './run-stage-tool'
