@@ -114,13 +114,15 @@ test.each<[string, CompileEnd, string | null]>([
   expect(await outdated()).toBeNull()
 })
 
-test('a compile that never ended leaves unfinished output, and one that never began changes nothing', async () => {
+test('a compile that never ended leaves unfinished output until another program builds the package', async () => {
   const { begin, write, outdated } = setUp()
   await (await begin({}, AbortSignal.abort())).end({ exitCode: -1, errors: 0 })
   expect(await outdated()).toBeNull()
   await begin()
   write(ASSEMBLY, 2000)
   expect(await outdated()).toContain('has not finished')
+  write(ASSEMBLY, Date.now() / 1000 + 60)
+  expect(await outdated()).toBeNull()
 })
 
 test.each<[string, (root: string, write: (path: string, time: number) => void) => void, string[]]>([

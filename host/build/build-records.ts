@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir, readFile, stat, utimes } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
@@ -111,6 +111,10 @@ const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: Sour
 const COMPILER_OUTPUT = /^Dynamics\.AX\./i
 /** The output time in a record that is written when a compile begins, and which holds if the application is killed. */
 const NO_END = -1
+/** During a compile, the time of its record is renewed this often. */
+const SIGN_OF_LIFE_MS = 2000
+/** Output that is this much newer than the last sign of life comes from a later build by another program. */
+const MAX_SILENCE_MS = 3 * SIGN_OF_LIFE_MS
 /** The compiled version of a source that was compiled from another folder. It equals no file's time. */
 const OTHER_FOLDER = -1
 const PROJECT_ONLY = 'only a project was built since the last build of the whole model, which did not succeed'
@@ -146,8 +150,12 @@ export function createBuildRecords(folder: string): BuildRecords {
     const { output, filter } = PARTS[part]
     const outputFolder = join(folders.compiled, module, output)
     const outputTime = await newestOutput(outputFolder)
-    const stored = await readRecord(pathOf(outputFolder))
-    const isValid = stored && (stored.outputTime === outputTime || stored.outputTime === NO_END)
+    const path = pathOf(outputFolder)
+    const stored = await readRecord(path)
+    const isValid =
+      stored?.outputTime === NO_END
+        ? outputTime <= (await stat(path)).mtimeMs + MAX_SILENCE_MS
+        : stored?.outputTime === outputTime
     const record = isValid ? stored : null
     // Other programs compile the sources that are in the package store.
     const root = record?.root ?? folders.compiled
@@ -237,6 +245,7 @@ export function createBuildRecords(folder: string): BuildRecords {
       : { ...before, outputTime: NO_END, problem: 'its last build has not finished' }
     const isRecorded = !signal.aborted
     if (isRecorded) await writeRecord(path, unfinished)
+    const signsOfLife = isRecorded && giveSignsOfLife(path)
 
     function recordAfter({ exitCode, errors, asksForFullCompile }: CompileEnd): Partial<BuildRecord> {
       const hasFailed = part === 'code' ? !hasCompiled({ exitCode, errors }) : errors > 0 || exitCode !== 0
@@ -259,7 +268,8 @@ export function createBuildRecords(folder: string): BuildRecords {
     }
 
     async function end(result: CompileEnd) {
-      if (!isRecorded) return
+      if (!signsOfLife) return
+      clearInterval(signsOfLife)
       const outputTime = await newestOutput(outputFolder)
       await writeRecord(path, { ...before, ...recordAfter(result), outputTime })
     }
@@ -298,6 +308,15 @@ export function createBuildRecords(folder: string): BuildRecords {
       throw error
     }
   }
+}
+
+/** Shows a later start until when the compile has been running, in case that the application is killed. */
+function giveSignsOfLife(recordPath: string) {
+  return setInterval(() => {
+    const now = new Date()
+    // Without the file there is no record that could be misjudged.
+    utimes(recordPath, now, now).catch(() => {})
+  }, SIGN_OF_LIFE_MS).unref()
 }
 
 /** A missing or damaged file is no record. */
