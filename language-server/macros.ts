@@ -1,9 +1,14 @@
+import { join } from 'node:path'
+import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
+import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
 import { type MacroDefinitions, macroDefinitions, parseXpp, type XppTree } from '@tarn-forge/xpp-parser'
 import type { CodePosition } from './code-position'
 import { classAndBases } from './members'
+import type { NameDeclaration } from './name-resolution'
+import { elementsNamed } from './named-elements'
 import { uniqueByName } from './words'
-import type { WorkspaceIndex } from './workspace'
+import { readIndexedFile, type WorkspaceIndex } from './workspace'
 
 /**
  * Returns the macros that the code of a class can use: those of its declaration, of the declarations of its base
@@ -22,6 +27,36 @@ export function macrosOfClass(
     }
   }
   return macros
+}
+
+/** Returns the declaration of the macro or macro library that the code at the position uses. */
+export function findMacro(
+  name: string,
+  code: CodePosition,
+  workspace: WorkspaceIndex | null,
+): NameDeclaration[] {
+  const pattern = new RegExp(`#(?:define|globaldefine|(?:local|global)?macro)\\.(${name})\\b.*`, 'i')
+  const { uri, text } = code.document
+  const own = macroIn(uri, text, pattern)
+  if (own || !workspace) return own ? [own] : []
+  const library = elementsNamed(workspace, name, (type) => type === 'AxMacroDictionary')
+  if (library.length > 0) return library
+  for (const source of macroSources(workspace, (code.header ?? code).tree, text)) {
+    if (!pattern.test(source.declaration)) continue
+    const file = fsPathToCanonicalUri(join(workspace.root, source.file_path))
+    const found = macroIn(file, readIndexedFile(workspace, source.file_path) ?? '', pattern)
+    if (found) return [found]
+  }
+  return []
+}
+
+function macroIn(uri: string, text: string, pattern: RegExp): NameDeclaration | null {
+  const found = pattern.exec(text)
+  if (!found) return null
+  const start = found.index + found[0].indexOf('.') + 1
+  const lines = new LineStarts(text)
+  const range = { start: lines.positionAt(start), end: lines.positionAt(start + found[1]!.length) }
+  return { declaration: found[0].trim(), owner: null, type: null, locate: () => ({ uri, range }) }
 }
 
 /** Returns the names of the macros that the code at the position can use, and of the libraries that it includes. */

@@ -1,0 +1,19 @@
+import { findElements } from '@tarn-forge/metadata-index'
+import type { NameDeclaration } from './name-resolution'
+import { locateName, type WorkspaceIndex } from './workspace'
+
+/** Returns the declarations of the elements that have the name and a wanted type, such as "AxTable". */
+export function elementsNamed(
+  workspace: WorkspaceIndex | null,
+  name: string,
+  isWanted: (type: string) => boolean,
+): NameDeclaration[] {
+  if (!workspace) return []
+  const named = findElements(workspace.index, name).filter(({ type }) => isWanted(type))
+  return named.map((element) => ({
+    declaration: `${element.type.replace(/^Ax/, '')} ${element.name}`,
+    owner: element.model,
+    type: element.name,
+    locate: () => locateName(workspace, element),
+  }))
+}
