@@ -5,6 +5,7 @@ import {
   finishTrace,
   formatDuration,
   newTurnTrace,
+  type ToolEvent,
   traceRows,
   traceSummary,
 } from './turn-trace'
@@ -32,6 +33,23 @@ test('follows the calls of a turn, and fails those still running when it is canc
     { icon: '✓', text: 'Change A.xml — auto-approved — 30 ms' },
     { icon: 'ℹ', text: 'limit' },
   ])
+})
+
+test.each<[ToolEvent['change'][], string]>([
+  [['made', 'declined'], '1 change made, 1 declined'],
+  [['declined'], '1 declined'],
+  [['made', undefined, 'made'], '2 changes made, 1 tool failed'],
+  [['made', 'made'], 'Used 2 tools'],
+])('calls with the changes %j are summed up as "%s"', (changes, text) => {
+  const trace = newTurnTrace(0)
+  for (const change of changes)
+    applyToolEvent(trace, {
+      name: 'metadata_write',
+      status: change === 'made' ? 'ok' : 'error',
+      change,
+      at: 0,
+    })
+  expect(traceSummary(trace, 0).text).toBe(`${text} · 0 ms`)
 })
 
 test('an unfinished reply does not look finished', () => {

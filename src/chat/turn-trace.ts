@@ -10,6 +10,7 @@ interface CallEntry {
   /** Replaces the tool's label, when Auto mode has named what it approved. */
   text?: string
   note?: string
+  change?: ChatToolEvent['change']
 }
 
 /** What happens during one turn. Times are milliseconds since the epoch. */
@@ -63,6 +64,7 @@ export function applyToolEvent(trace: ChatTurnTrace, event: ToolEvent): void {
       addCall(trace, event)
     call.status = status
     call.endedAt = at
+    call.change = event.change
     if (status === 'error' && detail) call.note = detail
   }
 }
@@ -104,14 +106,21 @@ export function traceSummary(trace: ChatTurnTrace, now: number): { failed: boole
   const duration = formatDuration((trace.endedAt ?? now) - trace.startedAt)
   if (trace.unfinished) return { failed: true, text: `${trace.unfinished} · ${duration}` }
   const calls = callsOf(trace)
-  const failures = calls.filter(({ status }) => status === 'error').length
   if (calls.length === 0) {
     const failed = trace.phase === 'error'
     return { failed, text: `${failed ? 'Failed' : 'Done'} · ${duration}` }
   }
-  return failures > 0
-    ? { failed: true, text: `${countNoun(failures, 'tool')} failed · ${duration}` }
-    : { failed: false, text: `Used ${countNoun(calls.length, 'tool')} · ${duration}` }
+  const made = calls.filter(({ change }) => change === 'made').length
+  const declined = calls.filter(({ change }) => change === 'declined').length
+  const failures = calls.filter(({ status }) => status === 'error').length - declined
+  if (declined + failures === 0)
+    return { failed: false, text: `Used ${countNoun(calls.length, 'tool')} · ${duration}` }
+  const parts = [
+    made > 0 && `${countNoun(made, 'change')} made`,
+    declined > 0 && `${declined} declined`,
+    failures > 0 && `${countNoun(failures, 'tool')} failed`,
+  ]
+  return { failed: failures > 0 || made === 0, text: `${parts.filter(Boolean).join(', ')} · ${duration}` }
 }
 
 export function traceRows({ entries }: ChatTurnTrace): { icon: string; text: string }[] {
