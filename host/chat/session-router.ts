@@ -1,3 +1,4 @@
+import { splitAttachedPrompt } from '@tarn-forge/common/chat-attachment'
 import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
@@ -111,7 +112,7 @@ export function createSessionRouter(deps: SessionRouterDeps) {
     const prompt = messages.find(({ role }) => role === 'user')?.content ?? ''
     const session: ChatSession = {
       id: continued?.id ?? target.newId(),
-      title: (continued?.title ?? toTitle(prompt)) || 'Chat',
+      title: (continued?.title ?? toTitle(splitAttachedPrompt(prompt).prompt)) || 'Chat',
       createdAt: continued?.createdAt ?? updatedAt,
       updatedAt,
       messages,

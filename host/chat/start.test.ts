@@ -10,6 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
+import { composeAttachedPrompt } from '@tarn-forge/common/chat-attachment'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
@@ -422,7 +423,8 @@ test('an exchange goes into the live session only if it continues it', async () 
   const chat = await startChat()
   await chat.send(user('one'))
   await chat.send(user('one'), { role: 'assistant', content: 'You said: one' }, user('two'))
-  await chat.send(user('other'))
+  const context = { fileName: 'Car.xml', startLine: 1, endLine: 9, text: '' }
+  await chat.send(user(composeAttachedPrompt(context, 'other')))
   const sessions = await chat.sessions()
   expect(sessions.map(({ title }) => title)).toEqual(['other', 'one'])
   expect(await chat.request('chat:loadSession', sessions[1]?.id)).toMatchObject({

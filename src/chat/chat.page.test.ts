@@ -1,3 +1,4 @@
+import { composeAttachedPrompt } from '@tarn-forge/common/chat-attachment'
 import { beforeEach, expect, test } from 'vitest'
 import type { ChatState, ChatTurnEvent } from '../../host/chat/channels'
 import { fakeHost } from '../testing/fake-host'
@@ -241,9 +242,10 @@ test('renames and loads a session, recalls its prompts, and keeps commands from 
   const meta = { id: 's', title: 'Old', createdAt: '', updatedAt: '' }
   await host.answer('chat.listSessions', [meta])
   await host.answer('chat.renameSession', { ok: false, error: 'read-only' })
+  const attached = composeAttachedPrompt({ fileName: 'A.xml', startLine: 1, endLine: 1, text: 'a' }, 'saved')
   await host.answer('chat.loadSession', {
     ok: true,
-    session: { ...meta, messages: [{ role: 'user', content: 'saved' }] },
+    session: { ...meta, messages: [{ role: 'user', content: attached }] },
   })
   await page.click('.chat-header-btn')
   await page.waitForSelector('.chat-history-session-main:focus')
@@ -252,7 +254,7 @@ test('renames and loads a session, recalls its prompts, and keeps commands from 
   await expect.poll(() => texts('#chat-status-line')).toEqual(['read-only'])
   expect(await host.called('chat.renameSession')).toEqual([['s', 'New']])
   await page.keyboard.press('Enter')
-  await expect.poll(() => texts('.chat-user')).toEqual(['saved'])
+  await expect.poll(() => texts('.chat-user')).toEqual(['savedA.xml · lines 1–1 (snapshot)'])
 
   await page.keyboard.press('ArrowUp')
   expect(await inputValue()).toBe('saved')

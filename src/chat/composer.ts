@@ -1,8 +1,13 @@
 import './composer.css'
+import {
+  attachmentLabel,
+  type ChatAttachment,
+  composeAttachedPrompt,
+  type EditorContext,
+} from '@tarn-forge/common/chat-attachment'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
 import { closeIcon } from '../widgets/icon'
-import { attachmentLabel, type ChatAttachment, composeAttachedPrompt, type EditorContext } from './attachment'
 import { PromptHistory } from './prompt-history'
 import {
   matchSlashCommands,

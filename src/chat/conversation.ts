@@ -1,3 +1,4 @@
+import { splitAttachedPrompt } from '@tarn-forge/common/chat-attachment'
 import type { ChatFailure, ChatMessage, ChatReplyEvent } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { type ActivityLine, startActivity } from './activity-line'
@@ -70,7 +71,10 @@ export function createConversation({ list, setStatus, ...options }: Conversation
 
   function restoreMessage({ role, content }: ChatMessage) {
     if (typeof content !== 'string') return []
-    if (role === 'user') return [recordPrompt({ bubbleText: content, bubbleTag: null, historyText: content })]
+    if (role === 'user') {
+      const { prompt, label } = splitAttachedPrompt(content)
+      return [recordPrompt({ bubbleText: prompt, bubbleTag: label, historyText: content })]
+    }
     if (role !== 'assistant') return []
     const bubble = createAssistantBubble(list, content)
     messages.push({ role, content: bubble.finish() })

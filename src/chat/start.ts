@@ -1,3 +1,4 @@
+import type { EditorContext } from '@tarn-forge/common/chat-attachment'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChatApprovalRequest } from '../../host/chat/channels'
 import { activities } from '../activity-bar/activities'
@@ -11,7 +12,6 @@ import { lazyView } from '../layout/view'
 import { showToast } from '../toast/toast'
 import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
-import type { EditorContext } from './attachment'
 import type { ChatView } from './chat-view'
 
 const TAB_ID = 'chat'
