@@ -72,7 +72,9 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
         if (message.kind === 'dismissed') settle(null)
         if (message.kind === 'folder-requested') {
           const { folder } = message
-          send({ kind: 'folder-listed', dialog, folder, ...(await listFolder(folder)) })
+          const show = (listing: Awaited<ReturnType<typeof listFolder>>) =>
+            send({ kind: 'folder-listed', dialog, folder, ...listing })
+          show(await listFolder(folder, show))
         }
         if (message.kind === 'create-folder') {
           const result = await createFolder(message.parent, message.name)

@@ -42,11 +42,22 @@ test('only existing paths can be opened, and overwriting needs confirmation', as
   expect(await checkChoice('save', file, true)).toEqual(accepted)
 })
 
+const ignore = () => {}
+
+test.runIf(process.platform === 'win32')('drives are listed as they respond', async () => {
+  const parts: string[][] = []
+  const { entries } = await listFolder('', ({ entries }) => parts.push(entries.map(({ name }) => name)))
+  const names = entries.map(({ name }) => name)
+  expect(names).toContain('C:')
+  expect(parts).toHaveLength(names.length)
+  expect(parts.at(-1)).toEqual(names)
+})
+
 test('folders sort first and numbers numerically; an unreadable folder reports its error', async () => {
   const folder = tempFolder({ 'b10.xml': '', 'B9.xml': '', 'z/x': '' })
-  const { entries } = await listFolder(folder)
+  const { entries } = await listFolder(folder, ignore)
   expect(entries.map(({ name }) => name)).toEqual(['z', 'B9.xml', 'b10.xml'])
-  expect((await listFolder(join(folder, 'gone'))).problem).toBe('There is no such folder.')
+  expect((await listFolder(join(folder, 'gone'), ignore)).problem).toBe('There is no such folder.')
 })
 
 test('a new folder is created directly in its parent, and only under a valid, unused name', async () => {

@@ -1,21 +1,35 @@
-import { access, mkdir, stat } from 'node:fs/promises'
+import { mkdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { unquoted } from '@tarn-forge/common/typed-path'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { listFolder as listEntries } from '@tarn-forge/metadata-index/list-folder'
+import { createLineSplitter, runProcess } from '@tarn-forge/process-runner'
 import { withDiskCasing } from '../disk/inside'
 import type { FileDialogView, FolderEntry } from './overlay-messages'
 
 export type Purpose = FileDialogView['purpose']
 
+interface Listing {
+  entries: FolderEntry[]
+  problem?: string
+}
+
 type Choice = { path: string; folder: string } | { reason: string; canReplace: boolean }
 
 const NO_SUCH_FOLDER = 'There is no such folder.'
 const NOT_ABSOLUTE = 'Type the whole path, or choose from the list.'
+
+/** The dialog must open although the folder of the last one is on a lost network drive. */
+const MAX_START_MS = 1000
+/** Windows gives up on a lost network drive sooner. */
+const MAX_DRIVES_MS = 120_000
+/** Prints each drive as soon as it has responded. */
+const LIST_DRIVES = `for (const letter of 'ABCDEFGHIJKLMNOPQRSTUVWXYZ') require('node:fs').access(letter + ':\\\\', (error) => error || console.log(letter + ':'))`
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
@@ -27,16 +41,20 @@ export async function initialLocation(
 ): Promise<Pick<FileDialogView, 'folder' | 'name' | 'separator'>> {
   const path = resolve(lastFolder, defaultPath ?? '')
   const parent = dirname(path)
-  const [folder, name] = (await isFolder(path))
+  const [isPathFolder, isParentFolder] = await Promise.all([path, parent].map(isFolderInTime))
+  const [folder, name] = isPathFolder
     ? [path, '']
-    : [(await isFolder(parent)) ? parent : lastFolder, purpose === 'folder' ? '' : basename(path)]
+    : [isParentFolder ? parent : await reachable(lastFolder), purpose === 'folder' ? '' : basename(path)]
   return { folder: folder.endsWith(sep) ? folder : folder + sep, name, separator: sep }
 }
 
-/** Lists a folder, subfolders first. If it can't be read, `problem` holds the reason. */
-export async function listFolder(typed: string): Promise<{ entries: FolderEntry[]; problem?: string }> {
+/**
+ * Lists a folder, subfolders first. If it can't be read, `problem` holds the reason. `onPart` receives what is known so
+ * far of a list that can take long.
+ */
+export async function listFolder(typed: string, onPart: (listing: Listing) => void): Promise<Listing> {
   try {
-    if (typed === '' && process.platform === 'win32') return { entries: await listDrives() }
+    if (typed === '' && process.platform === 'win32') return { entries: await listDrives(onPart) }
     const folder = expand(typed)
     const items = await listEntries(folder)
     const entries = await Promise.all(
@@ -105,15 +123,29 @@ const isFolder = (path: string) =>
     () => false,
   )
 
-async function listDrives(): Promise<FolderEntry[]> {
-  const letters = Array.from({ length: 26 }, (_, index) => String.fromCharCode(65 + index))
-  const found = await Promise.all(
-    letters.map((letter) =>
-      access(`${letter}:\\`).then(
-        () => [{ name: `${letter}:`, isFolder: true }],
-        () => [],
-      ),
-    ),
-  )
-  return found.flat()
+const isFolderInTime = (path: string) =>
+  Promise.race([isFolder(path), delay(MAX_START_MS, false, { ref: false })])
+
+async function reachable(folder: string): Promise<string> {
+  return (await isFolderInTime(folder)) ? folder : homedir()
+}
+
+/**
+ * A lost network drive takes up to a minute to respond. A process of its own asks all drives at once, and keeps the few
+ * threads free that all file operations of this one share.
+ */
+async function listDrives(onPart: (listing: Listing) => void): Promise<FolderEntry[]> {
+  const drives: FolderEntry[] = []
+  const addDrive = createLineSplitter((name) => {
+    drives.push({ name, isFolder: true })
+    drives.sort((a, b) => byName.compare(a.name, b.name))
+    onPart({ entries: [...drives] })
+  })
+  const { outcome, exitCode, reason } = await runProcess(process.execPath, ['-e', LIST_DRIVES], {
+    env: { UV_THREADPOOL_SIZE: '26' },
+    timeoutMs: MAX_DRIVES_MS,
+    onOutput: (text, stream) => stream === 'stdout' && addDrive(text),
+  })
+  if (outcome !== 'timed-out' && exitCode !== 0) throw new Error(`could not list the drives: ${reason}`)
+  return drives
 }

@@ -243,9 +243,13 @@ export function showFileDialog(
 
   function receive(message: ShellMessage) {
     if (message.kind === 'folder-listed' && message.folder === listedFolder) {
+      const selected = shown[active]?.name
       entries = message.entries
       problem.textContent = message.problem ?? ''
       showRows()
+      // Drives arrive one by one, while the user may already have moved through the list.
+      const index = shown.findIndex(({ name }) => name === selected)
+      if (index >= 0) activate(index)
     }
     if (message.kind === 'folder-refused') namePrompt?.showProblem(message.reason)
     if (message.kind === 'folder-created') {
