@@ -31,7 +31,6 @@ import { repairFiles } from './files/save-recovery'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
 import { repairRepositories } from './git/repair-repositories'
-import { findShownRepository } from './git/shown-repository'
 import { startGitService } from './git/start'
 import { startGitRemoteService } from './git-remote/start'
 import type { HostContext } from './host-context'
@@ -91,9 +90,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     notices.push(metadataRoot.unavailableReason)
   }
   const workspaceRoot = host.openContext.current().workspace.root
-  const shownRepository = await findShownRepository(workspaceRoot, metadataRoot.root)
-  const repositoryFolders = [metadataRoot.root, workspaceRoot ?? '', shownRepository?.root ?? '']
-  notices.push(...(await repairRepositories(repositoryFolders, host.status)))
+  notices.push(...(await repairRepositories(workspaceRoot, metadataRoot.root, host.status)))
   startStatusService(host)
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) notices.push(settingsDamage)

@@ -12,6 +12,8 @@ const development = process.argv.includes('--dev')
 await prepare(development ? { page: false } : undefined)
 
 const environment = networkEnvironment()
+// By default, four file operations that a lost network drive doesn't respond to would block all others.
+environment.UV_THREADPOOL_SIZE ??= '16'
 const viteOutput = new PassThrough()
 if (development) {
   const { createLogger, createServer } = await import('vite')

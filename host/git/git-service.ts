@@ -50,20 +50,20 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     gitDeleteBranch: (name: string, root: string, tip?: string) =>
       change(root, (top) => call('deleteBranch', { top, name, tip })),
 
-    gitUnsharedCommits(root: string, name?: string): Promise<GitUnsharedCommits> {
-      const top = findRepo(root)
+    async gitUnsharedCommits(root: string, name?: string): Promise<GitUnsharedCommits> {
+      const top = await findRepo(root)
       if (!top) throw new Error('not a git repository')
       return call('unsharedCommits', { top, name })
     },
 
     async gitBranches(root: string): Promise<GitBranchList> {
-      const top = findRepo(root)
+      const top = await findRepo(root)
       if (!top) return { isRepo: false, current: null, branches: [], inUse: [] }
       return { isRepo: true, ...(await call('branches', { top })) }
     },
 
     async gitLog(root: string): Promise<GitLog> {
-      const top = findRepo(root)
+      const top = await findRepo(root)
       // A branch without commits has no history to walk; an unreadable repository is reported by its status.
       return { isRepo: top !== null, commits: top ? await call('log', { top }).catch(() => []) : [] }
     },
@@ -78,7 +78,7 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
   }
 
   async function gitStatus(root: string): Promise<GitStatusResult> {
-    const top = findRepo(root)
+    const top = await findRepo(root)
     return top ? readStatus(top) : emptyStatus(false, root)
   }
 
@@ -107,7 +107,7 @@ async function checkInitFolder(root: string, aotRoot: string): Promise<{ top: st
   } catch (error) {
     return refuse(`cannot access ${top}: ${messageOf(error)}`)
   }
-  const existingRepoRoot = findRepo(top)
+  const existingRepoRoot = await findRepo(top)
   if (existingRepoRoot === top) return { ok: true, already: true }
   if (aotRoot && isInside(aotRoot, top, true))
     return refuse('refusing to init a repository inside the AOT metadata root')
@@ -119,7 +119,7 @@ async function checkInitFolder(root: string, aotRoot: string): Promise<{ top: st
 }
 
 async function change<T>(root: string, work: (top: string) => Promise<T>): Promise<GitOpResult<T>> {
-  const top = findRepo(root)
+  const top = await findRepo(root)
   if (!top) return { isRepo: false, ok: false, error: 'not a git repository' }
   try {
     return { isRepo: true, ok: true, ...(await work(top)) }

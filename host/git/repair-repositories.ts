@@ -5,25 +5,36 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { StatusStore } from '../status/status-store'
 import { findRepo } from './find-repo'
 import { createGitWorkerClient } from './git-worker-client'
+import { findShownRepository } from './shown-repository'
 import { DISCARD_FOLDER, isInterrupted, isOwned, JOURNAL, SWITCH_FOLDER } from './worker/interrupted-change'
 import { resolveGitdir } from './worker/merge-state'
 
 /** The git process of a host that was killed finishes its change. Even one of thousands of files takes less. */
 const MAX_WAIT_MS = 20_000
 const POLL_MS = 50
+/** A lost network drive must not delay the start. Its repositories are repaired by the first request for them. */
+const MAX_SEARCH_MS = 2000
 
 /**
- * Puts the folders' repositories in order if the process was killed while it changed files. Returns a sentence for the
- * user about each.
+ * Puts the repositories of both folders, and the one that source control shows, in order if the process was killed
+ * while it changed files. Returns a sentence for the user about each.
  */
 export async function repairRepositories(
-  folders: string[],
+  workspace: string | null,
+  metadataRoot: string,
   { logLine }: Pick<StatusStore, 'logLine'>,
 ): Promise<string[]> {
-  const tops = new Set(folders.flatMap((folder) => findRepo(folder) ?? []))
+  const tops = new Set<string>()
+  const searches = [
+    findRepo(metadataRoot),
+    findRepo(workspace ?? ''),
+    findShownRepository(workspace, metadataRoot).then((shown) => shown?.root),
+  ]
+  const found = Promise.all(searches.map(async (search) => tops.add((await search) ?? '')))
+  await Promise.race([found, delay(MAX_SEARCH_MS, null, { ref: false })])
   const notices: string[] = []
   const deadline = Date.now() + MAX_WAIT_MS
-  for (const top of tops) {
+  for (const top of [...tops].filter(Boolean)) {
     const gitDir = resolveGitdir(top)
     while (isInterrupted(gitDir) && isOwned(gitDir) && Date.now() < deadline) await delay(POLL_MS)
     if (!isInterrupted(gitDir) || isOwned(gitDir)) continue

@@ -1,7 +1,9 @@
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import { appFolder } from '../app-folder'
-import { listDescriptors, listOrEmpty, loadDescriptorFormat, readOrEmpty } from '../models/descriptors'
+import { loadDescriptorFormat } from '../models/descriptors'
 import type { ShownRepository } from './channels'
 import { findRepo } from './find-repo'
 
@@ -13,9 +15,9 @@ export async function findShownRepository(
   workspace: string | null,
   metadataRoot: string,
 ): Promise<ShownRepository | null> {
-  const ofWorkspace = findRepo(workspace ?? '')
+  const ofWorkspace = await findRepo(workspace ?? '')
   if (ofWorkspace) return { root: ofWorkspace, origin: 'workspace' }
-  const ofMetadata = findRepo(metadataRoot)
+  const ofMetadata = await findRepo(metadataRoot)
   // The samples of a checkout are in the application's own repository.
   if (ofMetadata && ofMetadata !== appFolder) return { root: ofMetadata, origin: 'metadata' }
   const ofPackages = await findLinkedRepo(metadataRoot)
@@ -24,19 +26,28 @@ export async function findShownRepository(
 
 async function findLinkedRepo(metadataRoot: string): Promise<string | undefined> {
   if (!metadataRoot) return undefined
+  const entries = await listFolder(metadataRoot).catch(() => [])
+  const links = entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => join(metadataRoot, name))
+  const tops = await Promise.all(
+    links.map(async (link) => {
+      const top = await findRepo(link)
+      return top && (await hasOwnModel(link)) ? [top] : []
+    }),
+  )
   const packageCounts = new Map<string, number>()
-  for (const { name } of listOrEmpty(metadataRoot).filter((entry) => entry.isSymbolicLink())) {
-    const top = findRepo(join(metadataRoot, name))
-    if (top && (await hasOwnModel(metadataRoot, name)))
-      packageCounts.set(top, (packageCounts.get(top) ?? 0) + 1)
-  }
+  for (const top of tops.flat()) packageCounts.set(top, (packageCounts.get(top) ?? 0) + 1)
   return [...packageCounts].sort(([, a], [, b]) => b - a)[0]?.[0]
 }
 
-async function hasOwnModel(metadataRoot: string, packageFolder: string): Promise<boolean> {
+async function hasOwnModel(packageFolder: string): Promise<boolean> {
   const { parseModelDescriptor } = await loadDescriptorFormat()
-  return listDescriptors(metadataRoot, packageFolder).some(({ name, descriptorPath }) => {
-    const descriptor = parseModelDescriptor(readOrEmpty(join(metadataRoot, descriptorPath)), descriptorPath)
-    return descriptor && !isMicrosoftModel(name, descriptor.publisher ?? null)
-  })
+  const descriptors = join(packageFolder, 'Descriptor')
+  for (const { name } of await listFolder(descriptors).catch(() => [])) {
+    const model = /^(.+)\.xml$/i.exec(name)?.[1]
+    if (model === undefined) continue
+    const text = await readFile(join(descriptors, name), 'utf8').catch(() => '')
+    const descriptor = parseModelDescriptor(text, name)
+    if (descriptor && !isMicrosoftModel(model, descriptor.publisher ?? null)) return true
+  }
+  return false
 }

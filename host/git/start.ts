@@ -6,6 +6,7 @@ import { relativeToMetadataRoot } from '../disk/inside'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
+import { forgetFoundRepos } from './find-repo'
 import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
 import { createGitWorkerClient } from './git-worker-client'
@@ -53,14 +54,18 @@ export function startGitService(
     if (!isCurrent()) return
     watchedRoot = shown
     // The others may get a repository.
-    repositories.watch([shown, getAotRoot(), getCurrentWorkspace().root ?? ''].filter(Boolean))
+    repositories
+      .watch([shown, getAotRoot(), getCurrentWorkspace().root ?? ''].filter(Boolean))
+      .catch(reportUnexpected)
   }
-  watchRepositories().catch(reportUnexpected)
-  rootSwitch.addStep(watchRepositories)
-  onWorkspaceChanged(() => void watchRepositories().catch(reportUnexpected))
+  // A slow drive must not delay a switch of the metadata root.
+  const updateWatches = () => void watchRepositories().catch(reportUnexpected)
+  updateWatches()
+  rootSwitch.addStep(updateWatches)
+  onWorkspaceChanged(updateWatches)
   shell.onWillQuit(() => {
     latestWatch.begin()
-    repositories.watch([])
+    void repositories.watch([])
   })
 
   router.handle('git:status', async (_from, request) => git.gitStatus(await rootOf(request)))
@@ -110,7 +115,10 @@ export function startGitService(
     const { root, seedGitignore, initialCommit } = fieldsOf(request)
     const options = { seedGitignore: seedGitignore !== false, initialCommit: initialCommit !== false }
     const created = git.initRepo(text(root), options, getAotRoot())
-    return shell.finishBeforeQuit('creating a repository', created).finally(watchRepositories)
+    return shell.finishBeforeQuit('creating a repository', created).finally(() => {
+      forgetFoundRepos()
+      return watchRepositories()
+    })
   })
   router.handle('git:init-preview', (_from, request) =>
     git.previewInit(text(fieldsOf(request).root), getAotRoot()),

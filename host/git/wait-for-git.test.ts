@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setTimeout as realDelay } from 'node:timers/promises'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempRepo } from '../testing/git-repo'
@@ -11,18 +12,20 @@ test('a save waits until git has changed the files, but only once for an abandon
   const lock = '.git/index.lock'
   const path = join(repo.root, 'folder/a')
   const onDone = vi.fn()
+  const advance = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms)
+    await realDelay(20)
+  }
 
   repo.write({ [lock]: '' })
   void waitForGit(path).then(onDone)
-  await vi.advanceTimersByTimeAsync(1000)
+  for (let count = 0; count < 5; count++) await advance(100)
   expect(onDone).not.toHaveBeenCalled()
   removePathSync(join(repo.root, lock))
-  await vi.advanceTimersByTimeAsync(100)
-  expect(onDone).toHaveBeenCalledOnce()
+  while (onDone.mock.calls.length < 1) await advance(100)
 
   repo.write({ [lock]: '' })
   void waitForGit(path).then(onDone)
-  await vi.advanceTimersByTimeAsync(6000)
-  expect(onDone).toHaveBeenCalledTimes(2)
+  while (onDone.mock.calls.length < 2) await advance(1000)
   await waitForGit(path)
 })

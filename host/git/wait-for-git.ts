@@ -1,7 +1,6 @@
-import { statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { findRepo } from './find-repo'
-import { resolveGitdir } from './worker/merge-state'
+import { findGitdir, findRepo } from './find-repo'
 
 /** Enough for a branch switch that changes thousands of files. */
 const TIMEOUT_MS = 5000
@@ -15,12 +14,15 @@ const ignoredLocks = new Map<string, number>()
  * compared them before, so it would overwrite whatever is saved meanwhile.
  */
 export async function waitForGit(path: string): Promise<void> {
-  const top = findRepo(dirname(path))
+  const top = await findRepo(dirname(path))
   if (!top) return
-  const lock = join(resolveGitdir(top), 'index.lock')
+  const lock = join(await findGitdir(top), 'index.lock')
   const deadline = Date.now() + TIMEOUT_MS
   for (;;) {
-    const id = statSync(lock, { throwIfNoEntry: false })?.ino
+    const id = await stat(lock).then(
+      ({ ino }) => ino,
+      () => undefined,
+    )
     if (id === undefined) {
       // The next lock can get the same id.
       ignoredLocks.delete(lock)

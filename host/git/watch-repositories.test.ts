@@ -15,7 +15,7 @@ test('git commands in a linked work tree are noticed, and reading its status cha
   let changes: boolean[] = []
   const watcher = createRepositoryWatcher(({ isHead }) => changes.push(isHead))
   onTestFinished(() => watcher.watch([]))
-  watcher.watch([linked.root])
+  await watcher.watch([linked.root])
   // The folders are opened one after another; the last one is that of the branches.
   await expect
     .poll(() => {
@@ -54,7 +54,7 @@ test('a repository that is created in a watched folder is noticed and followed',
   let changes = 0
   const watcher = createRepositoryWatcher(() => changes++)
   onTestFinished(() => watcher.watch([]))
-  watcher.watch([repo.root])
+  await watcher.watch([repo.root])
   // The folder is opened a moment later.
   await expect
     .poll(() => {

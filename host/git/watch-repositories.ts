@@ -1,7 +1,9 @@
+import { readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { watchTree } from '../disk/watch-tree'
-import { findRepo } from './find-repo'
-import { readGitFile, resolveGitdir } from './worker/merge-state'
+import { findGitdir, findRepo, forgetFoundRepos } from './find-repo'
 
 const GIT_DIR = '.git'
 /** Git writes ORIG_HEAD when it moves a branch to another commit, and FETCH_HEAD when it has fetched. */
@@ -22,42 +24,65 @@ const STATE_FILES = new Set([
 export function createRepositoryWatcher(onChanged: (change: { isHead: boolean }) => void) {
   /** By git directory, or by folder where there is none yet. */
   const watches = new Map<string, () => void>()
+  const latest = createLatest()
   let watchedFolders: string[] = []
   return { watch }
 
-  function watch(folders: string[]) {
+  async function watch(folders: string[]) {
+    const isCurrent = latest.begin()
     watchedFolders = folders
-    const starts = new Map<string, () => () => void>()
-    for (const folder of folders) {
-      const top = findRepo(folder)
-      if (top) starts.set(join(top, GIT_DIR), () => watchRepository(top, onChanged))
-      else starts.set(folder, () => watchForRepository(folder))
-    }
+    const wanted = new Set<string>()
+    await Promise.all(
+      folders.map(async (folder) => {
+        const top = await findRepo(folder)
+        const directories = top ? await findDirectories(top) : null
+        if (!isCurrent()) return
+        const key = top ? join(top, GIT_DIR) : folder
+        wanted.add(key)
+        if (watches.has(key)) return
+        watches.set(key, directories ? watchRepository(directories, onChanged) : watchForRepository(folder))
+      }),
+    )
+    if (!isCurrent()) return
     for (const [key, unwatch] of watches) {
-      if (starts.has(key)) continue
+      if (wanted.has(key)) continue
       unwatch()
       watches.delete(key)
     }
-    for (const [key, start] of starts) if (!watches.has(key)) watches.set(key, start())
   }
 
   /** Notices a `git init` or `git clone` in the folder. */
   function watchForRepository(folder: string) {
     return watchTree(folder, {
       includes: (name) => name === GIT_DIR,
-      onChanged() {
-        if (!findRepo(folder)) return
-        watch(watchedFolders)
-        onChanged({ isHead: false })
-      },
+      onChanged: () => void followNewRepository(folder).catch(reportUnexpected),
     })
+  }
+
+  async function followNewRepository(folder: string) {
+    forgetFoundRepos()
+    if (!(await findRepo(folder)) || !watchedFolders.includes(folder)) return
+    await watch(watchedFolders)
+    onChanged({ isHead: false })
   }
 }
 
-function watchRepository(top: string, onChanged: (change: { isHead: boolean }) => void): () => void {
-  const gitDir = resolveGitdir(top)
-  // A linked work tree has its own HEAD and index, and shares the branches.
-  const commonDir = resolve(gitDir, readGitFile(gitDir, 'commondir'))
+/** A linked work tree has its own HEAD and index in `gitDir`, and shares the branches in `commonDir`. */
+interface Directories {
+  gitDir: string
+  commonDir: string
+}
+
+async function findDirectories(top: string): Promise<Directories> {
+  const gitDir = await findGitdir(top)
+  const commonDir = await readFile(join(gitDir, 'commondir'), 'utf8').catch(() => '')
+  return { gitDir, commonDir: resolve(gitDir, commonDir.trim()) }
+}
+
+function watchRepository(
+  { gitDir, commonDir }: Directories,
+  onChanged: (change: { isHead: boolean }) => void,
+): () => void {
   const watchState = (folder: string) =>
     watchTree(folder, {
       includes: (name) => STATE_FILES.has(name),

@@ -76,7 +76,7 @@ export function createModelCopyFinder({
   async function listKnownPackages(): Promise<Package[]> {
     const workspace = workspaceRoot()
     if (workspace === null) return []
-    const list = () => listPackages(findRepo(workspace) ?? workspace)
+    const list = async () => listPackages((await findRepo(workspace)) ?? workspace)
     if (known?.workspace !== workspace) {
       known = { workspace, packages: list(), expires: Date.now() + MAX_AGE_MS }
     } else if (Date.now() > known.expires) {

@@ -29,8 +29,12 @@ export function readGitFile(folder: string, name: string): string {
 /** In a linked work tree or a submodule, `.git` is a file that names the git directory. */
 export function resolveGitdir(top: string): string {
   const isFile = statSync(join(top, '.git'), { throwIfNoEntry: false })?.isFile()
-  const named = isFile ? /^gitdir:(.*)$/m.exec(readGitFile(top, '.git'))?.[1] : undefined
-  return resolve(top, named?.trim() ?? '.git')
+  return gitdirNamedBy(isFile ? readGitFile(top, '.git') : '', top)
+}
+
+/** Takes the text of `.git`, or "" if it is a folder. */
+export function gitdirNamedBy(text: string, top: string): string {
+  return resolve(top, /^gitdir:(.*)$/m.exec(text)?.[1]?.trim() ?? '.git')
 }
 
 function parseConflicts(message: string): string[] {
