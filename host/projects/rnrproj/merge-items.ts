@@ -31,7 +31,10 @@ const START_TAG = new RegExp(`^<${TAG_REST}`)
 const BLANKS_AND_COMMENTS = /(?:[ \t]|<!--(?:(?!-->).)*-->)*(?=\r?\n)/y
 const REST_OF_LINE = /[ \t]*\r?\n/y
 
-/** Makes the item groups contain exactly these references, in this order. Unchanged items are left alone. */
+/**
+ * Makes the item groups contain exactly these references. Unchanged items are left alone. New references come last in
+ * `elements`, and go to their places in the order of names: git can't merge two additions at the same place.
+ */
 export function mergeItems(segments: Segment[], elements: ProjectElementRef[], newline: string): void {
   const items = segments.flatMap((segment) =>
     itemsOf(segment).flatMap((found): Item[] => {
@@ -39,25 +42,44 @@ export function mergeItems(segments: Segment[], elements: ProjectElementRef[], n
       return ref ? [{ segment, found, ref }] : []
     }),
   )
-  // References are either changed in place, removed, or appended.
+  // References are either changed in place, removed, or added.
   const isInPlace = items.length === elements.length
   const edits: Edit[] = []
   let kept = 0
-  let last: Item | undefined
+  const anchors: Item[] = []
   for (const item of items) {
     const wanted = elements[kept]
     const isSame = wanted !== undefined && isSameReference(item.ref, wanted)
     if (wanted && (isSame || isInPlace)) {
       if (!isSame) edits.push(updateOf(item, wanted, newline))
-      if (!hasCondition(item.segment)) last = item
+      if (!hasCondition(item.segment)) anchors.push(item)
       kept++
     } else edits.push(removalOf(item.segment, item.found))
   }
-  const lines = elements.slice(kept).flatMap(elementLines)
-  if (lines.length > 0 && last) edits.push(insertionAfter(last, lines, newline))
+  const added = elements.slice(kept).sort(compareNames)
+  if (anchors.length > 0) edits.push(...insertions(anchors, added, newline))
 
   applyEdits(edits)
-  if (lines.length > 0 && !last) addToEmptyGroup(segments, lines, newline)
+  if (added.length > 0 && anchors.length === 0)
+    addToEmptyGroup(segments, added.flatMap(elementLines), newline)
+}
+
+/** Each new reference follows the item whose name comes before its own, wherever that is in an unsorted file. */
+function insertions(anchors: Item[], added: ProjectElementRef[], newline: string): Edit[] {
+  const sorted = anchors.toSorted((a, b) => compareNames(a.ref, b.ref))
+  const linesByAnchor = new Map<Item | undefined, string[]>()
+  for (const ref of added) {
+    const anchor = sorted.findLast((item) => compareNames(item.ref, ref) <= 0)
+    linesByAnchor.set(anchor, [...(linesByAnchor.get(anchor) ?? []), ...elementLines(ref)])
+  }
+  return [...linesByAnchor].map(([anchor, lines]) =>
+    anchor ? insertionAfter(anchor, lines, newline) : insertionAtStart(sorted[0]!.segment, lines, newline),
+  )
+}
+
+function compareNames(a: ProjectElementRef, b: ProjectElementRef): number {
+  const [first, second] = [a, b].map(({ name }) => name.toLowerCase()) as [string, string]
+  return first < second ? -1 : first > second ? 1 : 0
 }
 
 /** Builds each text once: replacing item after item would take quadratic time. */
@@ -108,11 +130,26 @@ function lineOf(text: string, { start, end }: FoundElement) {
 }
 
 function insertionAfter({ segment, found }: Item, lines: string[], newline: string): Edit {
+  return insertionAt(segment, found.end, found, lines, newline)
+}
+
+function insertionAtStart(segment: Segment, lines: string[], newline: string): Edit {
+  const [first] = itemsOf(segment)
+  return insertionAt(segment, START_TAG.exec(segment.text)![0].length, first!, lines, newline)
+}
+
+function insertionAt(
+  segment: Segment,
+  end: number,
+  sibling: FoundElement,
+  lines: string[],
+  newline: string,
+): Edit {
   const { text } = segment
-  BLANKS_AND_COMMENTS.lastIndex = found.end
+  BLANKS_AND_COMMENTS.lastIndex = end
   const endsLine = BLANKS_AND_COMMENTS.test(text)
-  const at = endsLine ? BLANKS_AND_COMMENTS.lastIndex : found.end
-  const added = indentLike(text.slice(0, found.start), lines)
+  const at = endsLine ? BLANKS_AND_COMMENTS.lastIndex : end
+  const added = indentLike(text.slice(0, sibling.start), lines)
     .map((line) => newline + line)
     .join('')
   return { segment, start: at, end: at, text: endsLine ? added : `${added}${newline}  ` }

@@ -27,6 +27,16 @@ test('a new file reads back and is rewritten unchanged', () => {
   expect(mergeProject(text, data)).toBe(text)
 })
 
+test('new references go to their places in the order of names', () => {
+  const refs = (names: string[]) => names.map((name) => ({ name, axType: 'AxClass', folder: '' }))
+  const data = { ...emptyProjectData(), elements: refs(['Zebra', 'b', 'D']) }
+  const text = serializeProject(data)
+  const elements = [...data.elements, ...refs(['c', 'E', 'a', 'Zz', 'Aa'])]
+  const merged = mergeProject(text, { ...data, elements })!
+  const expected = refs(['a', 'Aa', 'Zebra', 'Zz', 'b', 'c', 'D', 'E'])
+  expect(merged).toBe(serializeProject({ ...data, elements: expected }))
+})
+
 test('hand-written values are read leniently', () => {
   const text = `<Project><!-- <XppModel>Old</XppModel>${item('Old')} --><![CDATA[${item('Data')}]]>
     <XppModelLayer> </XppModelLayer><XppPartition>
