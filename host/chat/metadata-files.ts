@@ -12,12 +12,14 @@ import { saveText } from '../files/save-text'
 import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import { scanModels } from '../models/descriptors'
+import { checkNameIsFree, type FindNamesake } from '../scaffold/taken-names'
 import type { KnownFiles } from './known-files'
 
 export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
   getAotRoot(): string
   /** Returns the fields that a form lists for a data source of this table, or undefined if they aren't known. */
   findDataSourceFields(table: string): Promise<string[] | undefined>
+  findNamesake: FindNamesake
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
   hasUnsavedEdits(path: string): boolean
@@ -54,6 +56,7 @@ const TYPE_FOLDER = /^Ax[A-Z]\w*$/
 export function createMetadataFiles({
   getAotRoot,
   findDataSourceFields,
+  findNamesake,
   runTextTask,
   changeFiles,
   onWritten,
@@ -89,6 +92,7 @@ export function createMetadataFiles({
       ),
     )
     const proposed = await runTextTask('proposeText', target.relPath, current, fields, tableFields)
+    if (current === null) await checkNameIsFree(findNamesake, newNameOf(target))
     if (shown && shown.current !== current) {
       const isKept =
         shown.current !== null &&
@@ -129,6 +133,11 @@ export function createMetadataFiles({
       return !knownFiles.isKnown(target.path, await readIfExists(target.path))
     },
   }
+}
+
+function newNameOf({ relPath }: Target) {
+  const [, model = '', type = '', file = ''] = relPath.split(sep)
+  return { model, type, name: file.replace(/\.xml$/i, ''), relPath }
 }
 
 function changedError(path: string) {

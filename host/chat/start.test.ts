@@ -38,8 +38,8 @@ const descriptor = (name: string, publisher: string) =>
 const call = (name: string, args: unknown) => ({ name, arguments: args })
 const write = (path = CAR) =>
   call('metadata_write', { path, model: { methods: [{ name: 'park', source: source('park', '4711') }] } })
-const newClass = (path: string) =>
-  call('metadata_write', { path, model: { type: 'AxClass', name: 'Bus', declaration: 'class Bus\n{\n}' } })
+const newClass = (path: string, name = 'Bus') =>
+  call('metadata_write', { path, model: { type: 'AxClass', name, declaration: `class ${name}\n{\n}` } })
 const user = (content: string) => ({ role: 'user', content })
 
 afterEach(() => void vi.unstubAllEnvs())
@@ -323,6 +323,7 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [write('Fleet/Other/AxMap/Car.xml'), 'does not exist'],
     [write('Fleet/Fleet/Maps/Car.xml'), 'does not exist'],
     [newClass('Fleet/AxClass/Bus.xml'), 'does not exist'],
+    [newClass('Fleet/Fleet/AxClass/Cust.xml', 'Cust'), 'already exists in model "Base"'],
     [newClass('Fleet/Fleet/AxMap/Bus.xml'), 'belong in the folder AxClass'],
     [call('metadata_write', { path: CAR, model: { name: 'Car' } }), 'nothing was written'],
     [call('metadata_write', { path: CAR, model: { declaration: 'class Car\b{}' } }), 'U+0008'],

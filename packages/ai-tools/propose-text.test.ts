@@ -202,6 +202,17 @@ test.each([
 )
 
 test.each([
+  ['My Class', [], 'must match'],
+  ['1abc', [], 'must match'],
+  ['class', [], 'reserved word'],
+  ['Car', ['void a() {}', 'void A() {}'], 'method "a" twice'],
+  ['Car', ['void other() {}'], 'declares "other"'],
+])('a new class %s with the methods %j is refused', (name, sources, reason) => {
+  const methods = sources.map((source, index) => ({ name: 'aA'.charAt(index), source }))
+  expect(() => proposeText(`AxClass/${name}.xml`, null, { type: 'AxClass', name, methods })).toThrow(reason)
+})
+
+test.each([
   ['<AxEdt>', { label: 'New' }, 'not readable XML'],
   [EDT, { type: 'AxClass' }, 'root element is AxEdt, not AxClass'],
   [EDT, { name: 'Other' }, 'must be that of its file Car.xml'],

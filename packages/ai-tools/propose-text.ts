@@ -1,5 +1,7 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
+import { findNameProblem } from '@tarn-forge/common/xpp-names'
+import { findMethodName } from '@tarn-forge/scaffolding/signature'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
 import { type TableFields, withTableFields } from '@tarn-forge/xml-metadata/data-source-fields'
 import { CUSTOM_PATTERN, patternIdentity } from '@tarn-forge/xml-metadata/designer/form/pattern-identities'
@@ -68,6 +70,10 @@ type SentFields = ValueOf<typeof RECORD_SCHEMA>
 /** The types that can be created without a tree. */
 const TYPED_ROOTS = ['AxClass', 'AxEnum', 'AxEdt']
 
+/** The elements that X++ names, or that are otherwise created under the same rules. */
+const NAMED_IN_CODE =
+  /^Ax(Class|DataEntityView|Edt|Enum|Form|Map|Menu|MenuItem\w+|Query|Report|Security(Duty|Privilege|Role)|Table|View)$/
+
 const DATA_SOURCE_TAG = 'AxFormDataSource'
 
 /** Parts of a record that was read, which the model may send back but which are never written. */
@@ -123,10 +129,16 @@ export function proposeText(
 
   const proposed = writeMetadata(record)
   checkXmlCharacters(proposed)
-  const name = rootNameOf(tag, parseProposed(proposed))
+  const tree = parseProposed(proposed)
+  const name = rootNameOf(tag, tree)
   // A file whose name or folder already differs from its element's can still be changed.
   if (current === null) checkFolder(path, tag)
-  if (current === null || name !== (stored.name || rootNameOf(tag, stored.raw))) checkFileName(path, name)
+  if (current === null || name !== (stored.name || rootNameOf(tag, stored.raw))) {
+    checkFileName(path, name)
+    const problem = NAMED_IN_CODE.test(tag) ? findNameProblem(name) : undefined
+    if (problem) throw new Error(`the name "${name}" ${problem}`)
+  }
+  checkMethods(tree[tag], existing?.methods)
   // A copy under a new name still has the old one in its class header, which doesn't compile.
   return current === null ? renameDeclaration(proposed, undefined, name) : proposed
 }
@@ -192,6 +204,26 @@ function checkFileName(path: string, name: string) {
   const [file = ''] = path.split(/[\\/]/).slice(-1)
   if (!sameName(`${name}.xml`, file))
     throw new Error(`the element's name must be that of its file ${file}, not "${name}"`)
+}
+
+/** Checks the new and changed methods. The compiler takes a method's name from its source. */
+function checkMethods(root: XmlValue | undefined, stored: MetadataRecord['methods'] = []) {
+  const code = isNode(root) && isNode(root.SourceCode) ? root.SourceCode : {}
+  const methods = nodesOf(code.Methods, 'Method').map((method) => ({
+    name: textOf(method.Name),
+    source: textOf(method.Source),
+  }))
+  const storedSources = new Set(stored.map(({ source }) => source))
+  for (const { name, source } of methods) {
+    if (storedSources.has(source)) continue
+    // Macro definitions before the header look like one, so only a name that is nowhere in the source is wrong.
+    const declared = findMethodName(source)
+    const isNamed = source.replace(/\s+\(/g, '(').toLowerCase().includes(`${name.toLowerCase()}(`)
+    if (declared && !isNamed && name !== CLASS_DECLARATION)
+      throw new Error(`the source of the method "${name}" declares "${declared}"`)
+    if (methods.filter((method) => sameName(method.name, name)).length > 1)
+      throw new Error(`the element would have the method "${name}" twice`)
+  }
 }
 
 /** Returns undefined for a record that was read from broken text. */

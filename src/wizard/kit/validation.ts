@@ -1,18 +1,7 @@
-import { IDENTIFIER } from '@tarn-forge/common/model-rules'
+import { findNameProblem, XPP_RESERVED_WORDS } from '@tarn-forge/common/xpp-names'
 import type { ValidationIssue } from './wizard-definition'
 
 const WIZARD_NAME_MAX_LENGTH = 40
-
-const XPP_RESERVED_WORDS = new Set(
-  `abstract anytype as asc at average boolean break breakpoint by case catch changecompany class client common
-  container continue count date default delegate delete_from desc display div do edit else enum eventhandler exists
-  extends false final firstfast firstonly firstonly1 firstonly10 firstonly100 firstonly1000 flush for forceliterals
-  forcenestedloop forceplaceholders forceselectorder from group guid if implements in index inner insert_recordset int
-  int64 interface join like max min mod new next nofetch notin null optimisticlock order outer pause pessimisticlock
-  print private protected public real repeatableread retry return reverse select server set static str sum super
-  switch this throw true try ttsabort ttsbegin ttscommit update_recordset utcdatetime validtimestate var void where
-  while window`.split(/\s+/),
-)
 
 const XPP_PRIMITIVE_TYPES = new Set(
   'anytype boolean container date guid int int64 real str utcdatetime var void'.split(' '),
@@ -67,19 +56,7 @@ export function createDuplicateCheck(...namesInUse: string[]): (name: string) =>
 
 function identifierCheck(maxLength: number, reservedWords: ReadonlySet<string>): Check {
   return (value, fieldId, label) => {
-    const problem = findProblem(value, maxLength, reservedWords)
+    const problem = findNameProblem(value, maxLength, reservedWords)
     return errorIf(problem !== undefined, fieldId, `${label} ${problem}.`)
   }
-}
-
-function findProblem(
-  value: string,
-  maxLength: number,
-  reservedWords: ReadonlySet<string>,
-): string | undefined {
-  if (!value.trim()) return 'is required'
-  if (!IDENTIFIER.test(value))
-    return `must match ${IDENTIFIER.source} (letter first, then letters/digits/underscore)`
-  if (value.length > maxLength) return `must be ${maxLength} characters or fewer`
-  return reservedWords.has(value.toLowerCase()) ? 'is an X++ reserved word' : undefined
 }
