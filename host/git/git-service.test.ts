@@ -15,7 +15,7 @@ import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignor
 import { copyFolder } from '@tarn-forge/testing/copy-folder'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { openRepository } from 'es-git'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { resolveGitExe } from '../git-remote/git-process'
 import { createRemoteOps } from '../git-remote/remote-ops'
 import { repoAt, type TestRepo, tempRepo } from '../testing/git-repo'
@@ -253,6 +253,56 @@ test('branches are created, switched and deleted; a refused switch changes nothi
   expect(await git.gitDeleteBranch('Side', repo.root)).toEqual(OK)
 })
 
+test('a switch keeps repositories inside this one, with commits that only they have', async () => {
+  const repo = tempRepo({ a: 'main' })
+  repo.git('checkout', '-qb', 'side')
+  repo.git('clone', '-q', '.', 'ISV')
+  repo.git('add', 'ISV')
+  repo.commit({ a: 'side' })
+  repo.git('checkout', '-qb', 'files', 'main')
+  renameSync(join(repo.root, 'ISV'), join(repo.root, 'kept'))
+  repo.write({ '.git/info/exclude': 'kept' })
+  repo.commit({ 'ISV/a': 'file' })
+  repo.git('checkout', '-q', 'main')
+  renameSync(join(repo.root, 'kept'), join(repo.root, 'ISV'))
+  const nested = repoAt(join(repo.root, 'ISV'))
+  nested.commit({ fix: 'unpushed' })
+
+  for (const branch of ['side', 'main', 'side']) {
+    expect(await git.gitCheckout(branch, false, repo.root)).toMatchObject(OK)
+    expect([read(repo, 'a'), read(nested, 'fix')]).toEqual([branch, 'unpushed'])
+  }
+  nested.write({ a: 'edited' })
+  expect(await git.gitCheckout('files', false, repo.root)).toEqual(refused('would be overwritten'))
+  expect([read(nested, 'a'), repo.git('branch', '--show-current')]).toEqual(['edited', 'side\n'])
+  vi.stubEnv('PATH', '')
+  expect(await git.gitCheckout('main', false, repo.root)).toEqual(refused('needs git'))
+})
+
+test('a switch runs the filters of the user, but none that only the repository names', async () => {
+  const repo = tempRepo({
+    '.gitattributes': '*.own filter=own\n*.user filter=user',
+    'a.own': 'a',
+    'a.user': 'a',
+  })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ 'a.user': 'b' })
+  repo.git('checkout', '-qb', 'other')
+  repo.commit({ 'a.own': 'b' })
+  repo.git('checkout', '-q', 'main')
+  const folder = tempFolder({ gitconfig: '[filter "user"]\n smudge = tr b B\n clean = tr B b' })
+  for (const name of ['own', 'user'])
+    for (const command of ['smudge', 'clean'])
+      repo.git('config', `filter.${name}.${command}`, `touch ${folder}/started; cat`)
+  utimesSync(join(repo.root, 'a.own'), 1000, 1000)
+
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'gitconfig'))
+  expect(await git.gitCheckout('side', false, repo.root)).toMatchObject(OK)
+  expect(read(repo, 'a.user')).toBe('B')
+  expect(await git.gitCheckout('other', false, repo.root)).toEqual(refused("filter 'own'"))
+  expect(readdirSync(folder)).toEqual(['gitconfig'])
+})
+
 test('the commits that a deletion would lose are those that no other branch, remote branch or tag has', async () => {
   const repo = tempRepo({ a: 'a' })
   for (const name of ['tagged', 'pushed', 'shared', 'lost', 'last']) {
@@ -303,7 +353,7 @@ test('a switch that fails or is killed midway is undone, except for later edits'
   }
   const files = ['a', 'edited', 'gone', 'new/b']
   const opened = await openRepository(repo.root)
-  expect(() => undoableSwitch(opened, 'refs/heads/side', files, fail)).toThrow('the disk is full')
+  await expect(undoableSwitch(opened, 'refs/heads/side', files, fail)).rejects.toThrow('the disk is full')
   expect([...state(), existsSync(journal)]).toEqual(['', false, false])
 
   stopMidway()
@@ -311,6 +361,30 @@ test('a switch that fails or is killed midway is undone, except for later edits'
   copyFolder(saved, journal)
   expect((await git.gitStatus(repo.root)).files).toEqual([{ path: 'edited', status: 'modified' }])
   expect([...state(), existsSync(journal)]).toEqual([' M edited\n', false, false])
+})
+
+test('a killed switch is not undone once another git has changed the branch, its commit or the index', async () => {
+  const repo = tempRepo({ a: 'main', b: 'main' })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ a: 'side', b: 'side' })
+  repo.git('checkout', '-q', 'main')
+  const journal = join(repo.root, '.git/tarnforge-switch')
+  const saved = join(tempFolder(), 'saved')
+  const save = () => copyFolder(journal, saved)
+  await undoableSwitch(await openRepository(repo.root), 'refs/heads/side', ['a', 'b'], save)
+
+  const statusAfter = async (...commands: string[]) => {
+    repo.git('checkout', '-qf', 'main')
+    copyFolder(saved, journal)
+    for (const command of commands) repo.git(...command.split(' '))
+    await git.gitStatus(repo.root)
+    return repo.git('status', '--porcelain')
+  }
+  expect(await statusAfter('checkout -f side', 'switch -qc fix')).toBe('')
+  expect(await statusAfter('checkout side -- a')).toBe('M  a\n')
+  // This is how the index looks when the process is killed just before the end.
+  expect(await statusAfter('checkout side -- .')).toBe('')
+  expect(await statusAfter('checkout side -- .', 'commit -qm x')).toBe('')
 })
 
 test('a killed discard is completed, except for later edits and outside the working tree', async () => {
@@ -367,6 +441,9 @@ test('a prepared journal changes nothing outside the repository folder', async (
   repo.git('config', 'core.worktree', outside)
   prepare([], ['kept'])
   await git.gitStatus(repo.root)
+  repo.git('branch', 'side')
+  expect(await git.gitDiscard(['kept'], repo.root)).toEqual(refused('core.worktree'))
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('core.worktree'))
   expect(readdirSync(outside, { recursive: true }).sort()).toEqual(['kept', 'linked', join('linked', 'kept')])
   expect(readdirSync(join(repo.root, '.git'))).not.toContain('tarnforge-discard')
 })
@@ -491,6 +568,23 @@ test('in a merge, deletions are not undone unasked, and its results stay staged'
   )
 })
 
+test('staging a submodule resolves its conflict', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.git('clone', '-q', '.', 'ISV')
+  repo.commit({}, 'base')
+  const nested = repoAt(join(repo.root, 'ISV'))
+  for (const branch of ['side', 'main']) {
+    repo.git('checkout', '-qB', branch)
+    nested.git('checkout', '-q', '--detach', 'origin/main')
+    nested.commit({ a: branch })
+    repo.commit({})
+    if (branch === 'side') repo.git('checkout', '-q', 'HEAD^')
+  }
+  expect(() => repo.git('merge', 'side')).toThrow()
+  expect(await git.gitStage(['ISV'], repo.root)).toEqual(OK)
+  expect(repo.git('ls-files', '-s', 'ISV')).toBe(`160000 ${nested.git('rev-parse', 'HEAD').trim()} 0\tISV\n`)
+})
+
 test('a binary conflict is not resolved unasked', async () => {
   const repo = tempRepo({ image: 'base\0' })
   repo.git('checkout', '-qb', 'side')
@@ -538,8 +632,11 @@ test('a commit has the identity that git would use, after the settings', async (
       await service.gitStageAll(repo.root),
       await service.gitCommitStaged('x', repo.root),
     ]).toMatchObject([OK, OK])
+    expect(repo.git('log', '-1', '--format=%ai %ci')).toMatch(/ \+0530 .* \+0530$/m)
     return repo.git('log', '-1', '--format=%an %ae, %cn %ce').trim()
   }
+  const zone = vi.spyOn(Date.prototype, 'getTimezoneOffset').mockReturnValue(-330)
+  onTestFinished(() => zone.mockRestore())
   expect(await identities({})).toBe('Variable global@x.test, Global global@x.test')
   expect(await identities({ email: 'set@x.test' })).toBe('Variable set@x.test, Global set@x.test')
   vi.stubEnv('GIT_AUTHOR_NAME', undefined)
@@ -627,14 +724,16 @@ test('a file that is only marked as new is not committed', async () => {
 })
 
 test.each(['filter=lfs', 'working-tree-encoding=UTF-16'])(
-  'a switch to a branch that introduces %s is undone',
+  'without git, a switch to a branch that introduces %s is undone',
   async (attribute) => {
     const repo = tempRepo({ a: 'main' })
     repo.git('checkout', '-qb', 'side')
     repo.commit({ a: 'side', x: '' })
     repo.commit({ '.gitattributes': `x ${attribute}` })
     repo.git('checkout', '-q', 'main')
+    vi.stubEnv('PATH', '')
     expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('use git in the terminal'))
+    vi.unstubAllEnvs()
     expect([read(repo, 'a'), repo.git('status', '--porcelain', '--branch')]).toEqual(['main', '## main\n'])
   },
 )

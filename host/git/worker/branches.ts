@@ -2,7 +2,9 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { type CheckoutOptions, isValidBranchName, type Repository, type Tree } from 'es-git'
+import { resolveGitExe } from '../../git-remote/git-process'
 import type { GitLogEntry, GitUnsharedCommits } from '../channels'
+import { hasSubmodules } from './index-file'
 import { readGitFile } from './merge-state'
 import {
   BRANCH_PREFIX,
@@ -13,8 +15,10 @@ import {
   requireNoConflicts,
   requireNoOperation,
   requireUnlocked,
+  statInWorkTree,
 } from './repository'
-import { isSparseCheckout, switchSparseFiles } from './sparse-checkout'
+import { isSparseCheckout } from './sparse-checkout'
+import { switchWithGit } from './system-git'
 import { undoableSwitch } from './undoable-switch'
 
 const LOG_DEPTH = 20
@@ -27,7 +31,7 @@ export function listBranches(repo: Repository): string[] {
 }
 
 /** Switches to the branch. With `create`, a missing branch is created at the current commit. */
-export function checkout(repo: Repository, name: string, create: boolean): void {
+export async function checkout(repo: Repository, name: string, create: boolean): Promise<void> {
   const exists = listBranches(repo).includes(name)
   if (!exists && !create) throw missingBranchError(name)
   if (name === currentBranch(repo)) return
@@ -35,7 +39,7 @@ export function checkout(repo: Repository, name: string, create: boolean): void 
   requireNoConflicts(repo.index())
   requireUnlocked(repo)
   if (exists) {
-    switchFiles(repo, name)
+    await switchFiles(repo, name)
     return
   }
   if (!isValidBranchName(name)) throw new Error(`'${name}' is not a valid branch name`)
@@ -105,17 +109,20 @@ function logEntry(repo: Repository, oid: string): GitLogEntry {
 
 const missingBranchError = (name: string) => new Error(`branch '${name}' does not exist`)
 
-function switchFiles(repo: Repository, name: string) {
+async function switchFiles(repo: Repository, name: string) {
   // `setHead` refuses this too, but only after the files have changed.
   if (isCheckedOut(repo, name)) throw new Error(`branch '${name}' is checked out in another work tree`)
   const target = BRANCH_PREFIX + name
   const tree = repo.getReference(target).peelToTree()
-  const isSparse = isSparseCheckout(repo)
-  const paths = changedPaths(repo, tree, isSparse)
-  if (isSparse) {
-    undoableSwitch(repo, target, paths, () => switchSparseFiles(repo, name))
+  const changes = changedFiles(repo, tree)
+  const paths = new Set(changes.map(({ path }) => path))
+  const gitExe = resolveGitExe()
+  const obstacle = findObstacle(repo, changes)
+  if (gitExe && (obstacle || changesAttributes(paths))) {
+    await undoableSwitch(repo, target, paths, () => switchWithGit(repo, gitExe, name, paths))
     return
   }
+  if (obstacle) throw new Error(obstacle)
   const checkoutTree = (options: CheckoutOptions) => {
     try {
       repo.checkoutTree(tree.asObject(), { safe: true, ...options })
@@ -126,30 +133,59 @@ function switchFiles(repo: Repository, name: string) {
     }
   }
   checkoutTree({ dryRun: true })
-  undoableSwitch(repo, target, paths, () => {
+  await undoableSwitch(repo, target, paths, () => {
     checkoutTree({})
     // The other branch may have other attributes, which count from now on.
-    if ([...paths].some((path) => posix.basename(path) === '.gitattributes'))
+    if (changesAttributes(paths))
       for (const path of paths) if (tree.getPath(path)) requireUnfiltered(repo, path)
     repo.setHead(target)
   })
 }
 
-/** Returns the paths that differ between HEAD and the other tree. Throws if one of them can't be written. */
-function changedPaths(repo: Repository, target: Tree, mayDownload: boolean): Set<string> {
-  const paths = new Set<string>()
+interface ChangedFile {
+  path: string
+  /** Whether it is a submodule in one of the branches. */
+  isSubmodule: boolean
+}
+
+/** Returns the files that differ between HEAD and the other tree. Throws if one of them can't be written. */
+function changedFiles(repo: Repository, target: Tree): ChangedFile[] {
+  const mayDownload = isSparseCheckout(repo)
+  const changes: ChangedFile[] = []
   const deltas = repo.diffTreeToTree(headCommit(repo)?.tree(), target).deltas()
   for (let next = deltas.next(); !next.done; next = deltas.next()) {
     const file = next.value.newFile()
     const path = file.path() ?? ''
-    requireUnfiltered(repo, path)
     const isFile = next.value.status() !== 'Deleted' && file.mode() !== 'Commit'
     if (isFile && !mayDownload && !repo.findObject(file.id()))
       throw new Error(`'${path}' was not downloaded yet (partial clone) — use git in the terminal`)
-    paths.add(path)
+    changes.push({ path, isSubmodule: [next.value.oldFile(), file].some((side) => side.mode() === 'Commit') })
   }
-  return paths
+  return changes
 }
+
+/** Returns why libgit2 can't make this switch, or undefined if it does the same as git. */
+function findObstacle(repo: Repository, changes: ChangedFile[]): string | undefined {
+  if (isSparseCheckout(repo)) return needsGit('this is a sparse checkout')
+  // It deletes the folder of a submodule with the commits that only this repository has.
+  if (hasSubmodules(join(repo.path(), 'index'))) return needsGit('the repository has submodules')
+  const checkedFolders = new Set(['.'])
+  for (const { path, isSubmodule } of changes) {
+    if (isSubmodule) return needsGit(`'${path}' is a submodule`)
+    const refusal = filterRefusal(repo, path)
+    if (refusal) return refusal
+    for (let folder = path; !checkedFolders.has(folder); folder = posix.dirname(folder)) {
+      checkedFolders.add(folder)
+      if (statInWorkTree(repo, `${folder}/.git`)) return needsGit(`'${folder}' is a repository of its own`)
+    }
+  }
+  return undefined
+}
+
+const needsGit = (cause: string) => `${cause} — switching branches needs git then, which was not found`
+
+const changesAttributes = (paths: Set<string>) =>
+  [...paths].some((path) => posix.basename(path) === '.gitattributes')
 
 function requireUnfiltered(repo: Repository, path: string) {
   const refusal = filterRefusal(repo, path)

@@ -45,6 +45,10 @@ async function change<T>(top: string, work: (repo: Repository) => T | Promise<T>
   const deadline = Date.now() + LOCK_TIMEOUT_MS
   for (;;) {
     const repo = await open(top)
+    if (!hasOwnFiles(repo, top))
+      throw new Error(
+        "the repository's setting core.worktree names another folder, whose files are not changed here",
+      )
     try {
       return await ownRepository(repo, () => work(repo))
     } catch (error) {

@@ -14,6 +14,7 @@ interface Entry {
   name: string
 }
 
+const SUBMODULE_MODE = 0o160000
 const HEADER_LENGTH = 12
 const CHECKSUM_LENGTH = 20
 const ID_LENGTH = 20
@@ -52,6 +53,28 @@ export function stageVersions(path: string, versions: Map<string, StagedVersion>
   const written = Math.floor(statSync(path).mtimeMs / 1000)
   const changes = new Map([...versions].map(([name, version]) => [toBytes(name), version]))
   replaceIndex(path, (content) => editIndex(content, changes, written))
+}
+
+/** Returns the `stagedVersion` of each path. Those of a conflict have the number of their side before the path. */
+export function readStagedVersions(path: string): Map<string, string> {
+  return new Map(
+    readIndex(path).entries.map((entry) => {
+      const name = Buffer.from(entry.name, 'latin1').toString()
+      return [stageOf(entry) ? `${stageOf(entry)}:${name}` : name, stagedVersion(idOf(entry), modeOf(entry))]
+    }),
+  )
+}
+
+export const stagedVersion = (id: string, mode: number) => `${mode.toString(8)} ${id}`
+
+/** Whether the index has a submodule, or another repository that was added like a file. */
+export function hasSubmodules(path: string): boolean {
+  return readIndex(path).entries.some((entry) => modeOf(entry) === SUBMODULE_MODE)
+}
+
+function readIndex(path: string) {
+  const content = readFileSync(path)
+  return readEntries(content, content.readUInt32BE(4))
 }
 
 /** `written` is the time of the index file, in seconds. */
@@ -219,5 +242,6 @@ function foldersOf(name: string): string[] {
 
 const toBytes = (name: string) => Buffer.from(name).toString('latin1')
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
+const modeOf = ({ fields }: Entry) => fields.readUInt32BE(MODE_OFFSET)
 const idOf = ({ fields }: Entry) => fields.toString('hex', ID_OFFSET, FLAGS_OFFSET)
 const stageOf = ({ fields }: Entry) => (fields.readUInt16BE(FLAGS_OFFSET) >> 12) & 3

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
@@ -46,6 +46,23 @@ export async function ownRepository<T>(repo: Repository, change: () => T | Promi
     ownedHere.delete(path)
     removeLeftoverSync(path, () => finishedOwners.add(path))
   }
+}
+
+/**
+ * Makes a child process the owner as long as it changes the repository, because it outlives this process. Returns a
+ * function that ends this.
+ */
+export function lendRepository(repo: Repository, childId: number | undefined): () => void {
+  const path = join(repo.path(), OWNER_FILE)
+  if (childId === undefined || !ownedHere.has(path)) return () => {}
+  const setOwner = (id: number) => {
+    // The time of the file is that of the first lock.
+    const { atime, mtime } = statSync(path)
+    writeFileSync(path, String(id))
+    utimesSync(path, atime, mtime)
+  }
+  setOwner(childId)
+  return () => setOwner(process.pid)
 }
 
 /**

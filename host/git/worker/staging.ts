@@ -18,6 +18,7 @@ import {
 import { sparseRefusal } from './sparse-checkout'
 import { readRows, readRowsOf } from './status'
 import { classifyStaged, classifyUnstaged, type StatusRow } from './status-lists'
+import { writeCommit } from './write-commit'
 
 /** Stages the paths in order. The first failure ends it, and the paths before it stay staged. */
 export function stage(repo: Repository, paths: string[]): void {
@@ -30,7 +31,7 @@ export function stage(repo: Repository, paths: string[]): void {
       const refusal = stageRefusal(repo, row?.path ?? path, row)
       if (refusal) throw new Error(refusal)
       if (row?.workTree === 'absent') index.removePath(path)
-      else index.addPath(path)
+      else addPath(index, path)
     }
   } finally {
     index.write()
@@ -50,7 +51,7 @@ export function stageAll(repo: Repository): string[] {
       const refusal = oneSideRefusal(row) ?? stageRefusal(repo, path, row)
       if (refusal) refusals.push(refusal)
       else if (workTree === 'absent') index.removePath(path)
-      else index.addPath(path)
+      else addPath(index, path)
     }
   } finally {
     index.write()
@@ -110,11 +111,8 @@ export async function commitStaged(repo: Repository, message: string, settings: 
   const parent = headCommit(repo)
   const treeId = parent || !index.isEmpty() ? writeStagedTree(repo, index, parent) : undefined
   if (!treeId || treeId === parent?.treeId()) throw new Error('nothing staged to commit')
-  return repo.commit(repo.getTree(treeId), message, {
-    updateRef: 'HEAD',
-    ...(await readIdentities(repo, settings)),
-    parents: parent ? [parent.id()] : [],
-  })
+  const identities = await readIdentities(repo, settings)
+  return writeCommit(repo, { treeId, parentId: parent?.id(), message, ...identities })
 }
 
 /** libgit2 would include files that are only marked as new, and without their content. */
@@ -130,6 +128,13 @@ function writeStagedTree(repo: Repository, index: Index, parent: Commit | null):
   // The index is not written, so the marks stay.
   for (const path of unstaged) index.removePath(path)
   return index.writeTree()
+}
+
+/** libgit2 resolves the conflict of a file when it is added, but not that of a submodule. */
+function addPath(index: Index, path: string) {
+  index.addPath(path)
+  for (const stage of ['Ancestor', 'Ours', 'Theirs'] as const)
+    if (index.getByPath(path, stage)) index.removePath(path, { stage })
 }
 
 /** The index was loaded before the scan; another git may have written it since. */

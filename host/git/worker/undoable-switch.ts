@@ -8,52 +8,64 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
+import { readStagedVersions, stagedVersion } from './index-file'
 import { JOURNAL, SWITCH_FOLDER, staysInside } from './interrupted-change'
 import { readGitFile } from './merge-state'
 import { copyFile, moveFile } from './move-file'
-import { entryFinder, statInWorkTree, withoutReturns, workTreePath } from './repository'
+import { entryFinder, headCommit, statInWorkTree, withoutReturns, workTreePath } from './repository'
 
 /** Describes a switch that has begun. It is in `SWITCH_FOLDER`, beside copies of the index and of the files to change. */
 interface Journal {
+  /** What HEAD was when the switch began. */
+  head: Head
   /** The full name of the branch to switch to. */
   target: string
-  /** A file that existed has a copy, named after its position in this list. */
-  files: { path: string; existed: boolean }[]
+  /** A file that existed has a copy, named after its position in this list. A folder is that of a submodule. */
+  files: { path: string; existing: 'file' | 'folder' | 'nothing' }[]
+}
+
+interface Head {
+  /** A branch, or the commit of a detached HEAD. */
+  ref: string
+  /** Undefined before the first commit. */
+  commit?: string
 }
 
 /**
  * Runs `change`, which switches to the branch `target` by changing the files at `paths`. If it throws, files and index
  * become what they were. If the process is killed, `undoInterruptedSwitch` does that later.
  */
-export function undoableSwitch(
+export async function undoableSwitch(
   repo: Repository,
   target: string,
   paths: Iterable<string>,
-  change: () => void,
-): void {
+  change: () => void | Promise<void>,
+): Promise<void> {
   const folder = join(repo.path(), SWITCH_FOLDER)
   mkdirSync(folder)
   let journal: Journal
   try {
-    const files = [...paths].map((path, position) => {
+    const files = [...paths].map((path, position): Journal['files'][number] => {
       const stats = statInWorkTree(repo, path)
-      const isFile = stats !== undefined && !stats.isDirectory()
-      if (isFile) copyFile(workTreePath(repo, path), join(folder, String(position)))
-      return { path, existed: isFile }
+      if (!stats) return { path, existing: 'nothing' }
+      if (stats.isDirectory()) return { path, existing: 'folder' }
+      copyFile(workTreePath(repo, path), join(folder, String(position)))
+      return { path, existing: 'file' }
     })
     copyFile(join(repo.path(), 'index'), join(folder, 'index'))
-    journal = { target, files }
+    journal = { head: readHead(repo), target, files }
     writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
   } catch (error) {
     removeLeftoverSync(folder, reportUnexpected)
     throw error
   }
   try {
-    change()
+    await change()
   } catch (error) {
     // If this fails, too, the next request tries again.
     undo(repo, folder, journal)
@@ -62,12 +74,19 @@ export function undoableSwitch(
   removeLeftoverSync(folder, reportUnexpected)
 }
 
-/** Takes back what a switch had changed when its process was killed. */
+/**
+ * Takes back what a switch had changed when its process was killed. If another git has changed the branch or the index
+ * since then, the files are newer than the copies and stay.
+ */
 export function undoInterruptedSwitch(repo: Repository): void {
   const folder = join(repo.path(), SWITCH_FOLDER)
   if (!existsSync(folder)) return
   const journal = readJournal(folder)
-  if (journal && readGitFile(repo.path(), 'HEAD') !== `ref: ${journal.target}`) undo(repo, folder, journal)
+  const isCurrent =
+    journal &&
+    isDeepStrictEqual(readHead(repo), journal.head) &&
+    compareIndex(repo, folder, journal) !== 'changed'
+  if (isCurrent) undo(repo, folder, journal)
   else removeLeftoverSync(folder, reportUnexpected)
 }
 
@@ -77,16 +96,19 @@ function readJournal(folder: string): Journal | undefined {
   return text ? (parseJson(text) as Journal | undefined) : undefined
 }
 
+function readHead(repo: Repository): Head {
+  return { ref: readGitFile(repo.path(), 'HEAD'), commit: headCommit(repo)?.id() }
+}
+
 /** Renames the copies back, which also works on a full disk. */
-function undo(repo: Repository, folder: string, { files, target }: Journal) {
-  const tree = repo.findReference(target)?.peelToTree()
-  const findEntry = tree ? entryFinder(repo, tree) : () => null
-  const index = repo.index()
-  index.read()
-  // The index is written last. If it isn't that of the other branch, it is as it was, or another git has changed it.
-  const wasIndexSwitched = files.every(({ path }) => index.getByPath(path)?.id === findEntry(path)?.id())
+function undo(repo: Repository, folder: string, journal: Journal) {
+  const { files } = journal
+  const findEntry = entryFinderOf(repo, journal)
+  // The index is written last.
+  const wasIndexSwitched = compareIndex(repo, folder, journal) === 'switched'
+  const isInside = (path: string) => staysInside(workTreePath(repo, '.'), path)
   const wasSwitched = (path: string) => {
-    if (!staysInside(workTreePath(repo, '.'), path)) return false
+    if (!isInside(path)) return false
     const current = readEntry(repo, path)
     if (!current) return current === undefined
     // Edits made since the interruption stay.
@@ -96,19 +118,48 @@ function undo(repo: Repository, folder: string, { files, target }: Journal) {
     return !!blob && blob.type() === 'Blob' && isStartOf(current, Buffer.from(blob.peelToBlob().content()))
   }
 
-  for (const { path, existed } of files) {
-    if (existed || !statInWorkTree(repo, path) || !wasSwitched(path)) continue
-    removePathSync(workTreePath(repo, path))
-    removeEmptyFolders(repo, dirname(path))
+  for (const { path, existing } of files) {
+    if (existing !== 'nothing' || !isInside(path)) continue
+    const stats = statInWorkTree(repo, path)
+    if (stats?.isDirectory()) removeEmptyFolders(repo, path)
+    else if (stats && wasSwitched(path)) {
+      removePathSync(workTreePath(repo, path))
+      removeEmptyFolders(repo, dirname(path))
+    }
   }
-  for (const [position, { path, existed }] of files.entries()) {
+  for (const [position, { path, existing }] of files.entries()) {
     const copy = join(folder, String(position))
     // An earlier attempt may have moved some of the copies back already.
-    if (existed && lstatSync(copy, { throwIfNoEntry: false }) && wasSwitched(path))
+    if (existing === 'file' && lstatSync(copy, { throwIfNoEntry: false }) && wasSwitched(path))
       moveFile(copy, workTreePath(repo, path))
+    // Git removes the folder of a submodule only if it is empty.
+    if (existing === 'folder' && isInside(path) && !statInWorkTree(repo, path))
+      mkdirSync(workTreePath(repo, path), { recursive: true })
   }
   if (wasIndexSwitched) moveFile(join(folder, 'index'), join(repo.path(), 'index'))
   removeLeftoverSync(folder, reportUnexpected)
+}
+
+/** Whether the index is still that from before the switch, already that of the other branch, or neither. */
+function compareIndex(repo: Repository, folder: string, journal: Journal): 'kept' | 'switched' | 'changed' {
+  const [current, expected] = [repo.path(), folder].map((parent) => {
+    const path = join(parent, 'index')
+    return existsSync(path) ? readStagedVersions(path) : undefined
+  })
+  if (!current || !expected) return 'changed'
+  if (isDeepStrictEqual(current, expected)) return 'kept'
+  const findEntry = entryFinderOf(repo, journal)
+  for (const { path } of journal.files) {
+    const entry = findEntry(path)
+    if (entry && entry.type() !== 'Tree') expected.set(path, stagedVersion(entry.id(), entry.filemode()))
+    else expected.delete(path)
+  }
+  return isDeepStrictEqual(current, expected) ? 'switched' : 'changed'
+}
+
+function entryFinderOf(repo: Repository, { target }: Journal) {
+  const tree = repo.findReference(target)?.peelToTree()
+  return tree ? entryFinder(repo, tree) : () => null
 }
 
 /** Returns undefined if nothing is at the path, and null for a folder. */

@@ -1,0 +1,88 @@
+import { createHash } from 'node:crypto'
+import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { deflateSync } from 'node:zlib'
+import { removePathSync } from '@tarn-forge/common/remove-path'
+import type { Repository } from 'es-git'
+import { replaceFileSync } from '../../disk/replace-file'
+import { retryIfLocked } from '../../disk/retry-if-locked'
+import type { Identity } from './identity'
+import { BRANCH_PREFIX, commonDir, currentBranch } from './repository'
+
+interface NewCommit {
+  treeId: string
+  /** The commit that HEAD names, or undefined for the first commit of a branch. */
+  parentId: string | undefined
+  author: Identity
+  committer: Identity
+  message: string
+}
+
+const NO_COMMIT = '0'.repeat(40)
+
+/**
+ * Commits to the current branch, or to a detached HEAD, and returns the id of the commit. es-git could do it, too, but
+ * would record every time as UTC.
+ */
+export function writeCommit(
+  repo: Repository,
+  { treeId, parentId, author, committer, message }: NewCommit,
+  now = new Date(),
+): string {
+  const sign = ({ name, email }: Identity) => `${plain(name)} <${plain(email)}> ${gitTime(now)}`
+  const headers = [
+    `tree ${treeId}`,
+    ...(parentId ? [`parent ${parentId}`] : []),
+    `author ${sign(author)}`,
+    `committer ${sign(committer)}`,
+  ]
+  const id = writeObject(repo, 'commit', Buffer.from(`${headers.join('\n')}\n\n${message}`))
+  const kind = parentId ? 'commit' : 'commit (initial)'
+  const logLine = `${parentId ?? NO_COMMIT} ${id} ${sign(committer)}\t${kind}: ${message.replace(/\n.*/s, '')}\n`
+  moveHead(repo, parentId, id, logLine)
+  return id
+}
+
+function writeObject(repo: Repository, type: string, content: Buffer): string {
+  const data = Buffer.concat([Buffer.from(`${type} ${content.length}\0`), content])
+  const id = createHash('sha1').update(data).digest('hex')
+  const path = join(commonDir(repo), 'objects', id.slice(0, 2), id.slice(2))
+  mkdirSync(dirname(path), { recursive: true })
+  if (!existsSync(path)) replaceFileSync(path, deflateSync(data))
+  return id
+}
+
+/** Follows git's locking protocol. Throws if HEAD no longer names the commit `from`. */
+function moveHead(repo: Repository, from: string | undefined, to: string, logLine: string) {
+  const branch = currentBranch(repo)
+  const ref = branch === null ? 'HEAD' : BRANCH_PREFIX + branch
+  const folder = branch === null ? repo.path() : commonDir(repo)
+  const path = join(folder, ref)
+  const lock = `${path}.lock`
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(lock, `${to}\n`, { flag: 'wx', flush: true })
+  try {
+    if ((repo.findReference(ref)?.target() ?? undefined) !== from)
+      throw new Error('another program has committed meanwhile — try again')
+    retryIfLocked(() => renameSync(lock, path))
+  } catch (error) {
+    removePathSync(lock)
+    throw error
+  }
+  if (repo.config().findBool('core.logAllRefUpdates') === false) return
+  for (const log of new Set([join(folder, 'logs', ref), join(repo.path(), 'logs', 'HEAD')])) {
+    mkdirSync(dirname(log), { recursive: true })
+    appendFileSync(log, logLine)
+  }
+}
+
+/** Git's separators can't be part of a name or an address. */
+const plain = (text: string) => text.replace(/[<>\r\n\0]/g, '').trim()
+
+/** Seconds since 1970 and the user's time zone, such as "1700000000 +0530". */
+function gitTime(date: Date): string {
+  const offset = -date.getTimezoneOffset()
+  const minutes = Math.abs(offset)
+  const zone = String(Math.floor(minutes / 60) * 100 + (minutes % 60)).padStart(4, '0')
+  return `${Math.floor(date.getTime() / 1000)} ${offset < 0 ? '-' : '+'}${zone}`
+}
