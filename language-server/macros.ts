@@ -1,14 +1,21 @@
-import { join } from 'node:path'
-import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
-import { type MacroDefinitions, macroDefinitions, parseXpp, type XppTree } from '@tarn-forge/xpp-parser'
-import type { CodePosition } from './code-position'
-import { classAndBases } from './members'
+import { readElement } from '@tarn-forge/metadata-index/element-xml'
+import {
+  definedMacro,
+  type MacroDefinitions,
+  macroDefinitions,
+  parseXpp,
+  type XppNode,
+  type XppTree,
+} from '@tarn-forge/xpp-parser'
+import type { Location } from 'vscode-languageserver/node'
+import { type CodePosition, type CodeText, enclosingMethod, locationInDocument } from './code-position'
+import { classAndBases, isSameName } from './members'
 import type { NameDeclaration } from './name-resolution'
 import { elementsNamed } from './named-elements'
 import { uniqueByName } from './words'
-import { readIndexedFile, type WorkspaceIndex } from './workspace'
+import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 /**
  * Returns the macros that the code of a class can use: those of its declaration, of the declarations of its base
@@ -29,47 +36,88 @@ export function macrosOfClass(
   return macros
 }
 
+interface MacroDefinition {
+  name: string
+  /** The first line of the directive. */
+  declaration: string
+  locate: NameDeclaration['locate']
+}
+
 /** Returns the declaration of the macro or macro library that the code at the position uses. */
 export function findMacro(
   name: string,
   code: CodePosition,
   workspace: WorkspaceIndex | null,
 ): NameDeclaration[] {
-  const pattern = new RegExp(`#(?:define|globaldefine|(?:local|global)?macro)\\.(${name})\\b.*`, 'i')
-  const { uri, text } = code.document
-  const own = macroIn(uri, text, pattern)
-  if (own || !workspace) return own ? [own] : []
+  const isWanted = (macro: MacroDefinition) => isSameName(macro.name, name)
+  const own = ownMacros(code).find(isWanted)
+  if (own) return [{ ...own, owner: null, type: null }]
   const library = elementsNamed(workspace, name, (type) => type === 'AxMacroDictionary')
   if (library.length > 0) return library
-  for (const source of macroSources(workspace, (code.header ?? code).tree, text)) {
-    if (!pattern.test(source.declaration)) continue
-    const file = fsPathToCanonicalUri(join(workspace.root, source.file_path))
-    const found = macroIn(file, readIndexedFile(workspace, source.file_path) ?? '', pattern)
-    if (found) return [found]
+  for (const macro of includedMacros(code, workspace)) {
+    if (isWanted(macro)) return [{ ...macro, owner: null, type: null }]
   }
   return []
 }
 
-function macroIn(uri: string, text: string, pattern: RegExp): NameDeclaration | null {
-  const found = pattern.exec(text)
-  if (!found) return null
-  const start = found.index + found[0].indexOf('.') + 1
-  const lines = new LineStarts(text)
-  const range = { start: lines.positionAt(start), end: lines.positionAt(start + found[1]!.length) }
-  return { declaration: found[0].trim(), owner: null, type: null, locate: () => ({ uri, range }) }
-}
-
 /** Returns the names of the macros that the code at the position can use, and of the libraries that it includes. */
 export function macroNames(code: CodePosition, workspace: WorkspaceIndex | null): string[] {
-  const { text } = code.document
-  const sources = macroSources(workspace, (code.header ?? code).tree, text)
-  const definitions = [text, ...sources.map(({ declaration }) => declaration)].flatMap((source) => [
-    ...source.matchAll(/#(?:define|globaldefine|(?:local|global)?macro)\s*\.\s*(\w+)/gi),
-  ])
-  return uniqueByName(
-    definitions.map(([, name]) => name!),
-    (name) => name,
+  const names = [...ownMacros(code), ...includedMacros(code, workspace)].map(({ name }) => name)
+  return uniqueByName(names, (name) => name)
+}
+
+/** Returns the macros of the method, the last one before the position first, and then those of its class. */
+function ownMacros(code: CodePosition): MacroDefinition[] {
+  const { tree, offset, header } = code
+  // In an element file, a method's code is a text of its own, whose macros can precede the method's header.
+  const method = header ? tree.root : enclosingMethod(tree, offset)
+  const inMethod = [...directivesIn(tree)].filter(
+    (node) => method && method.startOffset <= node.startOffset && node.endOffset <= method.endOffset,
   )
+  const [before, after] = [true, false].map((isBefore) =>
+    inMethod.filter(({ startOffset }) => startOffset < offset === isBefore),
+  )
+  const inClass = [...directivesIn((header ?? code).tree)].filter(
+    (node) => !node.closest('method_declaration'),
+  )
+  const define = (nodes: XppNode[], text: CodeText) =>
+    nodes.flatMap((node) => definitionAt(node, (name) => locationInDocument(code, text, name)))
+  return [...define([...before!.reverse(), ...after!], code), ...define(inClass, header ?? code)]
+}
+
+/** Yields the macros of the base classes and of the libraries. */
+function* includedMacros(
+  code: CodePosition,
+  workspace: WorkspaceIndex | null,
+): Generator<MacroDefinition, void, void> {
+  if (!workspace) return
+  for (const { file_path } of macroSources(workspace, (code.header ?? code).tree, code.document.text)) {
+    const text = readIndexedFile(workspace, file_path) ?? ''
+    const { declaration, declarationStart } = readElement(text) ?? {}
+    for (const node of directivesIn(parseXpp(declaration ?? ''))) {
+      yield* definitionAt(node, ({ startOffset, endOffset }) => {
+        if (declarationStart == null) return null
+        const start = new LineStarts(text).positionAt(declarationStart + startOffset)
+        return locationOf(workspace, file_path, start, endOffset - startOffset)
+      })
+    }
+  }
+}
+
+function directivesIn(tree: XppTree): Iterable<XppNode> {
+  return tree.root.descendants('macro_directive')
+}
+
+function definitionAt(
+  directive: XppNode,
+  locate: (name: Pick<XppNode, 'startOffset' | 'endOffset'>) => Location | null,
+): MacroDefinition[] {
+  const defined = definedMacro(directive.text)
+  if (!defined) return []
+  const startOffset = directive.startOffset + defined.at
+  const endOffset = startOffset + defined.name.length
+  const declaration = directive.text.replace(/\r?\n[\s\S]*/, '').trim()
+  return [{ name: defined.name, declaration, locate: () => locate({ startOffset, endOffset }) }]
 }
 
 /** Returns the base classes and macro libraries whose macros the code of a class can use. */

@@ -4,7 +4,7 @@ import type { XppTree } from './tree'
 
 export type { Position } from '@tarn-forge/common/line-starts'
 export type { FieldName, NodeType } from './kinds'
-export { type MacroDefinitions, macroDefinitions } from './macro-definitions'
+export { definedMacro, type MacroDefinitions, macroDefinitions } from './macro-definitions'
 export { XppNode, XppTree } from './tree'
 
 const parser = new XppParser()

@@ -22,15 +22,22 @@ export function macroDefinitions(tree: XppTree): MacroDefinitions {
 export function definitionsIn(directives: Iterable<string>): MacroDefinitions {
   const definitions = new Map<string, MacroText>()
   for (const directive of directives) {
-    const [, name, rest] = DEFINITION.exec(directive) ?? []
-    if (name === undefined || rest === undefined) continue
-    const key = name.toLowerCase()
-    definitions.set(key, Math.min(describe(rest), definitions.get(key) ?? MacroText.value))
+    const defined = definedMacro(directive)
+    if (!defined) continue
+    const key = defined.name.toLowerCase()
+    const text = describe(directive.slice(defined.at + defined.name.length))
+    definitions.set(key, Math.min(text, definitions.get(key) ?? MacroText.value))
   }
   return definitions
 }
 
-const DEFINITION = /^#(?:define|globaldefine|macro|localmacro|globalmacro)\s*\.\s*(\w+)([\s\S]*)$/i
+/** Returns the macro that a directive defines, and where in the directive its name is; null for other directives. */
+export function definedMacro(directive: string): { name: string; at: number } | null {
+  const [start, name] = DEFINITION.exec(directive) ?? []
+  return start && name ? { name, at: start.length - name.length } : null
+}
+
+const DEFINITION = /^#(?:define|globaldefine|macro|localmacro|globalmacro)\s*\.\s*(\w+)/i
 const VALUE = /^\(\s*(?:-?[\d.]+|'[^'\\]*'|"[^"\\]*"|[a-z_]\w*::\w+)\s*\)$/i
 const STRINGS_AND_COMMENTS = /"(?:\\.|[^"\\\n])*("?)|'(?:\\.|[^'\\\n])*('?)|\/\/.*|\/\*[\s\S]*?(\*\/|$)/g
 
