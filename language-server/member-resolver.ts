@@ -23,12 +23,19 @@ export interface MemberResolver {
   membersFor(argument: IntrinsicArgument, name?: string): Iterable<Member>
   /** Yields the fields that the method at the position can name without "this". */
   classFields(name?: string): Iterable<Member>
-  /** Returns the member that is accessed on a value of the type or, if static, on the type itself. */
-  memberNamed(type: string | null, name: string, isStatic: boolean): NameDeclaration[]
+  /** Returns the member of a type that an access means. */
+  memberNamed(type: string | null, name: string, access: MemberAccess): NameDeclaration[]
   /** Returns the method of the class, table or form at the position. */
   ownMethod(name: string): NameDeclaration[]
   /** Returns what is called with a name that no type or value precedes. */
   calledFunction(token: XppNode): NameDeclaration[]
+}
+
+/** How code names a member. Many tables have a field and a method of the same name, such as `Status` and `status()`. */
+export interface MemberAccess {
+  /** Whether it is accessed on the type itself, and not on a value. */
+  isStatic: boolean
+  isMethod: boolean
 }
 
 /** Methods of every record that return one of the same table. */
@@ -73,17 +80,23 @@ export function createMemberResolver(
     return text ? tableOfDataSource(workspace.index, text, readFile, dataSource) : null
   }
 
-  function memberNamed(type: string | null, name: string, isStatic: boolean): NameDeclaration[] {
+  function memberNamed(
+    type: string | null,
+    name: string,
+    { isStatic, isMethod }: MemberAccess,
+  ): NameDeclaration[] {
     if (type === null) return []
-    let other: Member | undefined
+    let best: Member | undefined
+    let bestRank = -1
     for (const found of members(type, name)) {
       if (found.kind === 'part') continue
-      if (found.isStatic === isStatic) {
-        return [found.owner === RECORD_OWNER && RETURNS_SAME_TABLE.test(name) ? { ...found, type } : found]
-      }
-      other ??= found
+      const rank = Number((found.kind === 'method') === isMethod) * 2 + Number(found.isStatic === isStatic)
+      if (rank <= bestRank) continue
+      best = found
+      bestRank = rank
+      if (rank === 3) break
     }
-    if (other) return [other]
+    if (best) return [best.owner === RECORD_OWNER && RETURNS_SAME_TABLE.test(name) ? { ...best, type } : best]
     const [extension] = isStatic || !workspace ? [] : extensionMethods(workspace, type, name)
     return extension ? [extension] : []
   }
@@ -100,12 +113,15 @@ export function createMemberResolver(
       return wrapped ? [wrapped] : []
     }
     const method = enclosingMethod(code.tree, token.startOffset)
-    if (token.is('super')) return memberNamed(current?.base ?? null, method?.field('name')?.text ?? '', false)
+    if (token.is('super')) {
+      const overridden = method?.field('name')?.text ?? ''
+      return memberNamed(current?.base ?? null, overridden, { isStatic: false, isMethod: true })
+    }
     for (const node of method?.descendants('local_function') ?? []) {
       const declared = node.field('name')
       if (declared && isSameName(declared.text, name)) return [localFunction(node, declared)]
     }
-    const found = memberNamed('Global', name, true)
+    const found = memberNamed('Global', name, { isStatic: true, isMethod: true })
     return found.length > 0 ? found : ownMethod(name)
   }
 

@@ -7,6 +7,7 @@ import { findMacro } from './macros'
 import type { TableField } from './markup-names'
 import { createMemberResolver, type MemberResolver } from './member-resolver'
 import { isSameName, type Member, type OwnType, RECORD_TYPES, XPP_TYPES } from './members'
+import { canName } from './name-syntax'
 import { elementsNamed } from './named-elements'
 import { ownTypesAt } from './own-type'
 import { createTypeResolver, type TypeResolver } from './type-resolver'
@@ -139,10 +140,12 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     if (token.is('macro_name')) return findMacro(name.slice(1), code, workspace)
     // A record calls the method of a map: record.Map::method().
     if (before === '.' && next?.text === '::') return elements(name, (type) => type === 'AxMap')
-    if (before === '.') return memberNamed(types.typeOf(previous!.previousToken), name, false)
-    if (before === '::') {
-      const map = types.mapBefore(previous!)
-      return memberNamed(map ?? qualifierBefore(previous!), name, map === null)
+    if (before === '.' || before === '::') {
+      const map = before === '::' ? types.mapBefore(previous!) : null
+      const isStatic = before === '::' && map === null
+      const type = isStatic ? qualifierBefore(previous!) : (map ?? types.typeOf(previous!.previousToken))
+      const isMethod = canName('method', token)
+      return memberNamed(type, name, { isStatic, isMethod })
     }
     if (isDeclaredName(token)) return [declaredHere(token)]
     if (next?.text === '::' || isTypeName(token, before)) return typesNamed(name)

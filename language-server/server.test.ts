@@ -300,6 +300,55 @@ describe('in a form and its extensions', () => {
   })
 })
 
+test.each([
+  ['a = _job.Sta|te;', 'field'],
+  ['_job.Sta|te += 1;', 'field'],
+  ['_job.sta|te();', 'method'],
+  ['_job.sta|te += eventhandler(Demo::run);', 'method'],
+  ['_job.changed += eventhandler(_job.sta|te);', 'method'],
+  ['a = methodStr(Job, sta|te);', 'method'],
+  ['a = fieldNum(Job, Sta|te);', 'field'],
+])('a field and a method of the same name: %s', async (code, expected) => {
+  const job = axClass('Job', 'public class Job extends common {}', 'public int state() { }')
+    .replaceAll('AxClass', 'AxTable')
+    .replace('</AxTable>', '<Fields><AxTableField><Name>State</Name></AxTableField></Fields></AxTable>')
+  const { open, request, formatLocations } = await startInProcess(
+    tempFolder({ 'Fleet/Fleet/AxTable/Job.xml': job }),
+  )
+  await open(`class Demo { void run(Job _job) { ${code} } }`)
+  expect(formatLocations(await request<Location[]>('textDocument/definition'))).toEqual([
+    expected === 'method'
+      ? 'AxTable/Job.xml <Name>[state]</Name>'
+      : expect.stringContaining('<AxTableField><Name>[State]</Name>'),
+  ])
+})
+
+test.each([
+  ['the last one before it in the method', 'a = #Size;', '#define. Size(3)'],
+  ['that of the class, not of another method', 'a = #Other;', '#define.Other(1)'],
+  ['that of a base class, not of its methods', 'a = #Speed;', '#define.Speed(5)'],
+])('a macro is %s', async (_name, code, expected) => {
+  const before = 'void first()\n{\n #define.Size(8)\n #define.Other(8)\n #define.Speed(8)\n}'
+  const own = `void run()\n{\n //#define.Size(1)\n #define.Size(2)\n #define. Size(3)\n ${code.replace(';', '|;')}\n #define.Size(4)\n}`
+  const pricing = FLEET['Fleet/Fleet/AxClass/Pricing.xml']!
+  const { open, request } = await startInProcess(
+    tempFolder({
+      ...FLEET,
+      'Fleet/Fleet/AxClass/Pricing.xml': pricing.replace('return', '#define.Speed(7)\n return'),
+    }),
+  )
+  const declaration = 'class D extends Pricing\n{\n #define.Other(1)\n}'
+  for (const [text, name] of [
+    [axClass('D', declaration, before, own), 'D.xml'],
+    [`${declaration.slice(0, -1)}${before}\n${own}\n}`, 'D.xpp'],
+  ] as const) {
+    await open(text, name)
+    const hover = await request<{ contents: { value: string } }>('textDocument/hover')
+    expect(hover.contents.value).toBe(`\`${expected}\``)
+    expect(await request<Location[]>('textDocument/definition')).toHaveLength(1)
+  }
+})
+
 test('an object has the methods of static extension classes', async () => {
   const rates = axClass(
     'Rates_Extension',
