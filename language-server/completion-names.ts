@@ -1,4 +1,5 @@
 import { likeContains } from '@tarn-forge/metadata-index/sql'
+import { RECORD_TYPES, XPP_TYPES } from './members'
 import type { WorkspaceIndex } from './workspace'
 
 /** An indexed type. */
@@ -10,13 +11,9 @@ export interface CompletionRow {
 
 export const MAX_COMPLETION_NAMES = 50
 
-const COMPLETION_NAME_KIND: Partial<Record<string, CompletionRow['kind']>> = {
-  AxClass: 'class',
-  AxTable: 'table',
-  AxEnum: 'enum',
-  AxEdt: 'edt',
-  AxMap: 'table',
-  AxView: 'table',
+function kindOf(type: string): CompletionRow['kind'] {
+  if (RECORD_TYPES.includes(type)) return 'table'
+  return type === 'AxEnum' ? 'enum' : type === 'AxEdt' ? 'edt' : 'class'
 }
 
 /**
@@ -26,7 +23,7 @@ const COMPLETION_NAME_KIND: Partial<Record<string, CompletionRow['kind']>> = {
 export function completionNames(
   { index }: WorkspaceIndex,
   prefix: string,
-  isWanted = (type: string) => type in COMPLETION_NAME_KIND,
+  isWanted = (type: string) => XPP_TYPES.includes(type),
 ): CompletionRow[] {
   const indexed = index.db.prepare<[], string>('SELECT name FROM types WHERE is_part = 0').pluck().all()
   const types = indexed.filter(isWanted).map((type) => `'${type}'`)
@@ -40,7 +37,7 @@ export function completionNames(
   }
   return rows.slice(0, MAX_COMPLETION_NAMES).map(({ name, type, model }) => ({
     name,
-    kind: COMPLETION_NAME_KIND[type] ?? 'class',
+    kind: kindOf(type),
     detail: `${type.slice(2)} — ${model}`,
   }))
 

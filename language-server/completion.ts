@@ -3,7 +3,7 @@ import { type CodePosition, declaredNames, enclosingMethod, isInScope } from './
 import { type CompletionRow, completionNames, MAX_COMPLETION_NAMES } from './completion-names'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { macroNames } from './macros'
-import { type Member, mapsOfTable } from './members'
+import { createAccessCheck, isIndex, type Member, mapsOfTable } from './members'
 import { createNameResolver, type NameResolver } from './name-resolution'
 import { uniqueByName, wordStart } from './words'
 import type { WorkspaceIndex } from './workspace'
@@ -55,7 +55,9 @@ export function computeCompletionItems(code: CodePosition, workspace: WorkspaceI
   }
   const members = argument ? resolver.membersFor(argument) : membersAfter(code, workspace, resolver, previous)
   if (members) {
-    const rows = uniqueByName([...members], ({ name }) => name).filter(({ name }) => beginsWith(name, prefix))
+    const matching = [...members].filter(({ name }) => beginsWith(name, prefix))
+    // A table can have a field and a method of the same name.
+    const rows = uniqueByName(matching, ({ name, kind }) => (kind === 'method' ? `${name}()` : name))
     return { items: rows.map(toRow).map(toItem(1)), isIncomplete: false }
   }
   if (previous && /^(new|as|is|extends|implements)$/i.test(previous.text)) {
@@ -108,9 +110,13 @@ function tokenBefore(tree: XppTree, offset: number): XppNode | 'text' | null {
 function membersAfter(
   { tree, offset }: CodePosition,
   workspace: WorkspaceIndex | null,
-  { ownType, membersOf, typeOf, mapBefore }: NameResolver,
+  { ownType, membersOf, typeOf, mapBefore, queriedTable }: NameResolver,
   token: XppNode | null,
 ): Iterable<Member> | null {
+  if (token?.closest('index_clause') && /^(?:index|hint)$/i.test(token.text)) {
+    const table = queriedTable(token)
+    return table === null ? [] : [...membersOf(table)].filter(isIndex)
+  }
   // The point of a number that is being typed is a part of its token.
   if (token?.text.endsWith('.') || token?.text === '::') {
     const map = token.text === '::' ? mapBefore(token) : null
@@ -118,10 +124,12 @@ function membersAfter(
     const type = isStatic ? (token.previousToken?.text ?? null) : (map ?? typeOf(token.previousToken))
     if (type === null) return []
     const maps = token.text === '::' ? [] : mapsOfTable(workspace, type)
-    return [
-      ...[...membersOf(type)].filter((member) => member.kind !== 'part' && member.isStatic === isStatic),
-      ...maps,
-    ]
+    const members = [...membersOf(type)].filter(
+      (member) => member.kind !== 'part' && member.isStatic === isStatic,
+    )
+    const isAccessible = createAccessCheck(workspace, ownType)
+    const inaccessible = new Set(members.filter((member) => !isAccessible(member)))
+    return [...members.filter((member) => !inaccessible.has(member)), ...maps, ...inaccessible]
   }
   if (token?.text.toLowerCase() === 'next' && ownType?.base) {
     // A method of an extension class can only call on the method that it wraps.

@@ -30,6 +30,8 @@ export interface Member {
   isStatic: boolean
   /** Whether any code can name a field of a class. By default, only the class, its subclasses and extensions can. */
   isPublic?: boolean
+  /** Whether only the class that declares a field can name it. The signature of a method has its own modifiers. */
+  isPrivate?: boolean
   /** The type of its value or of what it returns. Null for types without members, or if not known. */
   type: string | null
   /** Null for members that are built into the platform. */
@@ -274,6 +276,24 @@ export function methodMember(
   }
 }
 
+/** Returns a function that reports whether the code of a type can name a member. Pass null for code outside a type. */
+export function createAccessCheck(
+  workspace: WorkspaceIndex | null,
+  own: OwnType | null,
+): (member: Member) => boolean {
+  const ownMembers = new Set(own?.members)
+  const bases = [...classAndBases(workspace, own?.base ?? null)]
+  return (member) => {
+    const isMethod = member.kind === 'method'
+    if (ownMembers.has(member) || member.owner === RECORD_OWNER) return true
+    if (!isMethod && !isClassField(member)) return true
+    const modifiers = isMethod ? (member.declaration?.split('(')[0] ?? '') : ''
+    if (member.isPrivate || /\bprivate\b/i.test(modifiers)) return false
+    const isPublic = isMethod ? !/\bprotected\b/i.test(modifiers) : member.isPublic
+    return isPublic || bases.some((base) => isSameName(base, member.owner))
+  }
+}
+
 export function partMember(name: string, partType: string, owner: string, locate: Member['locate']): Member {
   const kind = /field/i.test(partType) ? 'field' : 'part'
   return { name, kind, partType, declaration: null, owner, isStatic: false, type: null, locate }
@@ -310,6 +330,7 @@ export function* declaredFields(
         owner,
         isStatic,
         isPublic: isStatic || field.child('public') !== null || field.child('internal') !== null,
+        isPrivate: field.child('private') !== null,
         type: type?.child('type_identifier')?.text ?? null,
         locate: () => locate(node),
       }
@@ -395,6 +416,10 @@ function* recordMembers(name: string | null): Generator<Member, void, void> {
       }
     }
   }
+}
+
+export function isIndex({ partType }: Pick<Member, 'partType'>): boolean {
+  return partType === 'AxTableIndex'
 }
 
 /** Whether the member is a field of a class, and not one of a table. */

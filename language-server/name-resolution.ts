@@ -6,7 +6,7 @@ import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { findMacro } from './macros'
 import type { TableField } from './markup-names'
 import { createMemberResolver, type MemberResolver } from './member-resolver'
-import { isSameName, type Member, type OwnType, RECORD_TYPES, XPP_TYPES } from './members'
+import { isIndex, isSameName, type Member, type OwnType, RECORD_TYPES, XPP_TYPES } from './members'
 import { canName } from './name-syntax'
 import { elementsNamed } from './named-elements'
 import { ownTypesAt } from './own-type'
@@ -171,9 +171,9 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
   /** Returns the field or index that a query names without its table. */
   function queriedMember(token: XppNode, name: string): Member | null {
     const table = types.queriedTable(token)
-    const isIndex = token.parent?.is('index_clause')
+    const isWanted = token.parent?.is('index_clause') ? isIndex : ({ kind }: Member) => kind === 'field'
     for (const found of table === null ? [] : membersOf(table, name)) {
-      if (isIndex ? found.partType === 'AxTableIndex' : found.kind === 'field') return found
+      if (isWanted(found)) return found
     }
     return null
   }

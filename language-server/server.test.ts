@@ -77,8 +77,8 @@ describe('completion', () => {
     ['this', method('this.|'), ['run']],
     [
       'this, in a subclass',
-      axClass('D', 'class D extends Pricing { int own; }', 'void a() { this.| }'),
-      ['a', 'own', 'price', 'vehicle', 'b'],
+      axClass('D', 'class D extends Pricing { int own; }', 'void c() { this.| }'),
+      ['c', 'own', 'price', 'vehicle', 'a', 'b'],
     ],
     ['super', 'class D extends Pricing { void a() { super.| } }', ['price', 'vehicle', 'a', 'b']],
     ['the values of an enum', method('a = NoYes::|'), ['No', 'Yes']],
@@ -99,6 +99,8 @@ describe('completion', () => {
       '[ExtensionOf(formStr(Vehicle))] final class V_Extension { void a() { this.| } }',
       ['a', 'refresh', 'night'],
     ],
+    ['an index after a hint', method('select _vehicle index hint |;'), ['RateIdx']],
+    ['the beginning of an index', method('select _vehicle index hint Ra| where a;'), ['RateIdx']],
     ['an undeclared variable', method('car.|'), []],
     ['a class that is not indexed', method('QueryRun queryRun; queryRun.|'), []],
     ['a comment', method('// see vehicle.|'), []],
@@ -107,6 +109,36 @@ describe('completion', () => {
     const { items } = await complete(text)
     const ownMembers = items.map(({ label }) => label).filter((label) => !RECORD_MEMBERS.has(label))
     expect(ownMembers).toEqual(expected)
+  })
+
+  test('private and protected members of other classes come last', async () => {
+    const declaration = 'class Engine { int inner; public int power; private int secret; }'
+    const methods = ['private void adjust() { }', 'protected void heat() { }', 'void start() { }']
+    const { open, request } = await startInProcess(
+      tempFolder({ 'Fleet/Fleet/AxClass/Engine.xml': axClass('Engine', declaration, ...methods) }),
+    )
+    for (const [text, expected] of [
+      ['class D { void a(Engine e) { e.| } }', 'start power adjust heat inner secret'],
+      ['class D extends Engine { void a() { this.| } }', 'a heat start inner power adjust secret'],
+    ] as const) {
+      await open(text)
+      const { items } = await request<CompletionList>('textDocument/completion')
+      expect(items.map(({ label }) => label).join(' ')).toBe(expected)
+    }
+  })
+
+  test('data entities are types', async () => {
+    const entity = axClass('DriverEntity', 'class DriverEntity extends common {}')
+    const { open, request } = await startInProcess(
+      tempFolder({
+        'Fleet/Fleet/AxDataEntityView/DriverEntity.xml': entity.replaceAll('AxClass', 'AxDataEntityView'),
+      }),
+    )
+    await open(method('DriverE|'))
+    const { items } = await request<CompletionList>('textDocument/completion')
+    expect(items.map(({ label, detail }) => [label, detail])).toEqual([
+      ['DriverEntity', 'DataEntityView — Fleet'],
+    ])
   })
 
   test('records have system fields and methods', async () => {

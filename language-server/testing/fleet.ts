@@ -33,7 +33,8 @@ export const FLEET: Record<string, string> = {
 <Fields>
 <AxTableField><Name>Rate</Name></AxTableField>
 <AxTableField><Name>VehicleId</Name><ExtendedDataType>VehicleId</ExtendedDataType></AxTableField>
-</Fields>`,
+</Fields>
+<Indexes><AxTableIndex><Name>RateIdx</Name></AxTableIndex></Indexes>`,
   ),
   'Fleet/Fleet/AxTable/Driver.xml': xml(
     'AxTable',
