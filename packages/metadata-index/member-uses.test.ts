@@ -81,3 +81,24 @@ test.each<[MemberKind, string, string, string[]]>([
   const uses = findMemberUses(index, kind, owner, name)
   expect(uses.map(({ name, methods }) => `${name} ${methods.join(' ')}`.trim()).sort()).toEqual(expected)
 })
+
+test('text that almost has a use many times does not take long', async () => {
+  const many = (text: string) => text.repeat(20_000)
+  const index = openIndex()
+  const method = `Car car; ${many('select Plate ')}; ${many('Car::a() ')}; ${many('update_recordset car ')}`
+  await indexFolderTiered(
+    index,
+    tempFolder({
+      ...element('AxTable', 'Car', '<Fields><AxTableField><Name>Plate</Name></AxTableField></Fields>'),
+      ...element('AxClass', 'Odd', code(method)),
+      ...element(
+        'AxTable',
+        'Trip',
+        `${many('<AxTableRelation>')}<RelatedTable>Car</RelatedTable><RelatedField>Plat</RelatedField>`,
+      ),
+    }),
+  )
+  const started = performance.now()
+  findMemberUses(index, 'field', 'Car', 'Plate')
+  expect(performance.now() - started).toBeLessThan(2000)
+})

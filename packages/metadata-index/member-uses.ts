@@ -12,6 +12,8 @@ import { type IndexHandle, readMeta } from './store'
 
 /** More than a message can name. */
 const MAX_USES = 50
+/** More of one table are generated code. Each makes the search in every statement slower. */
+const MAX_VARIABLES = 200
 /** The user waits for the result, so a search for common names ends before it is complete. */
 const MAX_MS = 1000
 
@@ -56,11 +58,12 @@ function findExtensionUses(index: IndexHandle, kind: MemberKind, owner: string, 
     // A slash is the character after the dot.
     .all(type, `${owner}.`, `${owner}/`)
   const reference = tags === undefined ? undefined : new RegExp(`<(?:${tags})>${name}<`, 'i')
-  const modifications = new RegExp(`<${list}>[\\s\\S]*</${list}>`)
   const modified = new RegExp(`<AxExtensionModification>\\s*<Name>${name}<`, 'i')
-  return collectUses(index, files, (_path, text) =>
-    reference?.test(text) || modified.test(modifications.exec(text)?.[0] ?? '') ? [] : null,
-  )
+  return collectUses(index, files, (_path, text) => {
+    const start = text.indexOf(`<${list}>`)
+    const modifications = start === -1 ? '' : text.slice(start, text.lastIndexOf(`</${list}>`))
+    return reference?.test(text) || modified.test(modifications) ? [] : null
+  })
 }
 
 /** Returns the forms, queries and views that bind the field, the tables related by it, and the elements whose code reads it. */
@@ -108,13 +111,14 @@ function findControlUses(index: IndexHandle, form: string, control: string): Mem
   const use = new RegExp(`\\b${form}\\s*,\\s*${control}\\b`, 'i')
   const variable = new RegExp(`(?<![\\w.:])${control}\\b(?!\\s*[\\w(:])`, 'i')
   const hidden = declarationOf(control)
-  const isDeclared = new RegExp(
-    `<Name>${control}</Name>(?:\\s*<(\\w+)>[^<]*</\\1>)*?\\s*<AutoDeclaration>Yes<`,
-    'i',
-  )
+  const isDeclared = (text: string) =>
+    text
+      .split(new RegExp(`<Name>${control}</Name>`, 'i'))
+      .slice(1)
+      .some((properties) => /^(?:\s*<(\w+)>[^<]*<\/\1>)*?\s*<AutoDeclaration>Yes</.test(properties))
   const files = [...filesNamed(index, [form]), ...filesWithCode(index, [[control], [form]])]
   return collectUses(index, files, (_path, text, element) => {
-    const hasVariable = element.type === 'AxForm' && isSame(element.name, form) && isDeclared.test(text)
+    const hasVariable = element.type === 'AxForm' && isSame(element.name, form) && isDeclared(text)
     const usesVariable = (code: string) => hasVariable && variable.test(code) && !hidden.test(code)
     const methods = methodsWith(element, (code) => use.test(code) || usesVariable(code))
     return methods.length > 0 ? methods : null
@@ -137,10 +141,13 @@ function findEnumValueUses(index: IndexHandle, enumName: string, value: string):
 
 /** Whether a relation to one of the tables, or an EDT's reference to it, names the field. */
 function hasRelation(text: string, tables: string[], field: string): boolean {
-  const relations = text.match(/<(AxTableRelation|AxEdtTableReference)\b[\s\S]*?<\/\1>/g) ?? []
   const table = new RegExp(`<(?:Related)?Table>(?:${tables.join('|')})<`, 'i')
   const relatedField = new RegExp(`<RelatedField>${field}<`, 'i')
-  return relations.some((relation) => table.test(relation) && relatedField.test(relation))
+  // Each part ends where the next one begins, so the text is read only once, also in a damaged file.
+  return text
+    .split(/<(?=AxTableRelation[\s>]|AxEdtTableReference[\s>])/)
+    .slice(1)
+    .some((relation) => table.test(relation) && relatedField.test(relation))
 }
 
 /** An element's own code may not have its name. */
@@ -209,20 +216,52 @@ function withoutComments(code: string): string {
 function fieldReader(element: Element, tables: string[], field: string): (code: string) => boolean {
   const table = `(?:${tables.join('|')})`
   const all = [element.declaration ?? '', ...element.methods.map(({ source }) => source)].join('\n')
-  const variables = [...all.matchAll(new RegExp(`\\b${table}\\s+(\\w+)`, 'gi'))].map(([, name]) => name!)
+  const declared = new Set(
+    Array.from(all.matchAll(new RegExp(`\\b${table}\\s+(\\w+)`, 'gi')), ([, name]) => name!.toLowerCase()),
+  )
+  const variables = [...declared].slice(0, MAX_VARIABLES)
   const isOwn =
     new RegExp(`^${table}$`, 'i').test(element.name) ||
     new RegExp(`tableStr\\(\\s*${table}\\s*\\)`, 'i').test(element.declaration ?? '')
-  const buffer = `(?:${[...tables, ...new Set(variables), ...(isOwn ? ['this'] : [])].join('|')})`
-  const uses = [
-    `\\b${buffer}\\s*\\.\\s*${field}\\b(?!\\s*\\()`, // custTable.Name
-    `\\b${table}\\s*::[^;]*\\)\\s*\\.\\s*${field}\\b(?!\\s*\\()`, // CustTable::find(account).Name
-    `\\b${table}\\s*,\\s*${field}\\b`, // fieldNum(CustTable, Name)
-    `\\b(?:select|update_recordset|insert_recordset)\\b[^;]*[\\s,(]${field}\\b(?!\\s*[.(])[^;]*\\b${buffer}\\b`, // select Name from custTable
-    `\\bupdate_recordset\\s+${buffer}\\b[^;]*[\\s,]${field}\\s*=`,
+  const buffer = `(?:${[...tables, ...variables, ...(isOwn ? ['this'] : [])].join('|')})`
+  const ofBuffer = pattern(`\\b${buffer}\\s*\\.\\s*${field}\\b(?!\\s*\\()`) // custTable.Name
+  const inArguments = pattern(`\\b${table}\\s*,\\s*${field}\\b`) // fieldNum(CustTable, Name)
+  // Each has to follow the one before it in the same statement.
+  const sequences = [
+    // CustTable::find(account).Name
+    [pattern(`\\b${table}\\s*::`), pattern(`\\)\\s*\\.\\s*${field}\\b(?!\\s*\\()`)],
+    // select Name from custTable
+    [
+      /\b(?:select|update_recordset|insert_recordset)\b/gi,
+      pattern(`[\\s,(]${field}\\b(?!\\s*[.(])`),
+      pattern(`\\b${buffer}\\b`),
+    ],
+    // update_recordset custTable setting Name = ""
+    [pattern(`\\bupdate_recordset\\s+${buffer}\\b`), pattern(`[\\s,]${field}\\s*=`)],
   ]
-  const use = new RegExp(uses.join('|'), 'i')
-  return (code) => use.test(code)
+  return (code) =>
+    code
+      .split(';')
+      .some(
+        (statement) =>
+          occursFrom(ofBuffer, statement, 0) !== -1 ||
+          occursFrom(inArguments, statement, 0) !== -1 ||
+          sequences.some((parts) => occurInOrder(parts, statement)),
+      )
+}
+
+const pattern = (source: string) => new RegExp(source, 'gi')
+
+/** One pattern for all parts could take minutes, because it would try each place of one with each of the others. */
+function occurInOrder(patterns: RegExp[], text: string): boolean {
+  let end = 0
+  return patterns.every((part) => (end = occursFrom(part, text, end)) !== -1)
+}
+
+/** Returns the end of the first match at or after an offset, or -1. */
+function occursFrom(global: RegExp, text: string, from: number): number {
+  global.lastIndex = from
+  return global.test(text) ? global.lastIndex : -1
 }
 
 /** Other names occur only in damaged files, and can't be used in code. */
