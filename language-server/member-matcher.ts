@@ -87,6 +87,8 @@ export function createMemberMatcher(
 }
 
 const LOOK_BEHIND = 100
+/** Longer methods are left to the parser, so that no text is searched too often. */
+const MAX_METHOD_LENGTH = 20_000
 
 /** The words other than its type that can precede a variable. */
 const BEFORE_VARIABLE = new Set(
@@ -113,11 +115,13 @@ export function createQuickExclusion(
   const isUnrelated = (name: string) => type.relationTo(name) === 'none'
 
   function isUnrelatedVariable(name: string, offset: number): boolean {
-    const start = text.lastIndexOf('<![CDATA[', offset)
-    const key = `${start} ${name.toLowerCase()}`
+    const from = Math.max(0, offset - MAX_METHOD_LENGTH)
+    const start = text.slice(from, offset).lastIndexOf('<![CDATA[')
+    if (start === -1) return false
+    const key = `${from + start} ${name.toLowerCase()}`
     const known = unrelated.get(key)
     if (known !== undefined) return known
-    const code = text.slice(start, text.indexOf(']]>', offset))
+    const [code = ''] = text.slice(from + start, from + start + MAX_METHOD_LENGTH).split(']]>', 1)
     const declared = Array.from(
       code.matchAll(new RegExp(`\\b(\\w+)[ \\t]+${name}[ \\t]*[;,=)]`, 'gi')),
       ([, word]) => word!,

@@ -73,9 +73,10 @@ test('a file that was replaced by one of the same size and time is indexed again
   const root = rootWith('Car')
   const path = 'Fleet/Fleet/AxClass/Car.xml'
   const { ask } = startRequests()
+  const time = new Date()
   const write = (text: string) => {
     writeFileSync(join(root, path), text)
-    utimesSync(join(root, path), 1, 1)
+    utimesSync(join(root, path), time, time)
   }
   write(classFile('Car'))
   await ask('index', { root, dbPath: join(tempFolder(), 'x.db') })

@@ -7,6 +7,11 @@ export interface FileVersion {
   modified: number
 }
 
+/** With the time at which the file last got this content, name or times, which no tool can set. */
+export interface ReadVersion extends FileVersion {
+  changed: number
+}
+
 /** Reused for nearly every file. Larger files get a temporary buffer, so that it can be garbage-collected. */
 const buffer = Buffer.allocUnsafeSlow(1 << 20)
 
@@ -17,7 +22,7 @@ const MAX_FILE_BYTES = 50 * 1024 * 1024
 const NON_BLOCKING_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
 /** Returns a file's text and its version from before the read, so that a concurrent write is detected later. */
-export function readElementFile(path: string): { text: string; version: FileVersion } {
+export function readElementFile(path: string): { text: string; version: ReadVersion } {
   const { bytes, version } = readElementBytes(path)
   return { text: decode(bytes), version }
 }
@@ -26,14 +31,14 @@ export function readElementFile(path: string): { text: string; version: FileVers
 export function readElementBytes(
   path: string,
   chooseRange?: (version: FileVersion) => { start: number; end: number },
-): { bytes: Buffer; version: FileVersion } {
+): { bytes: Buffer; version: ReadVersion } {
   const file = openSync(path, NON_BLOCKING_READ)
   try {
     const stats = fstatSync(file)
     if (!stats.isFile()) throw new Error(`${path} is not a file`)
-    const { size, mtimeMs } = stats
+    const { size, mtimeMs, ctimeMs } = stats
     if (size > MAX_FILE_BYTES) throw new Error(`${path} is too large`)
-    const version = { size, modified: mtimeMs }
+    const version = { size, modified: mtimeMs, changed: ctimeMs }
     const { start, end } = chooseRange?.(version) ?? { start: 0, end: size }
     const wanted = Math.min(end, size) - start
     const target = wanted > buffer.length ? Buffer.allocUnsafeSlow(wanted) : buffer

@@ -1,6 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { decode, type FileVersion, readElementBytes } from './element-file'
+import { decode, type ReadVersion, readElementBytes } from './element-file'
 import { readElement } from './element-xml'
 import { readDescriptor } from './models'
 import { createPropertyWords, namesInWords } from './property-words'
@@ -22,7 +22,7 @@ export function indexAllTiers(run: Run, file: FileInFolder): boolean {
 export interface Content {
   /** Valid until the next file is read. */
   bytes: Buffer
-  version: FileVersion
+  version: ReadVersion
 }
 
 /** Returns a file's content, or null after recording the failure. An unreadable file keeps its existing rows. */

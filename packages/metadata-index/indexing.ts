@@ -102,25 +102,20 @@ export async function reindexChangedAsync(
   return stats
 }
 
-/** Writing a temporary file and renaming it takes less time. */
-const MAX_WRITE_MS = 5000
-
 /**
  * Whether the index has this version of a file that was reported as changed, or rightly nothing if the file doesn't
- * exist.
+ * exist. A tool may have replaced the file by another one of the same size, and then have set the old time.
  */
 export function isUpToDate(index: IndexHandle, root: string, path: string): boolean {
   const stored = index.db
-    .prepare<[string, string], { size: number | null; modified: number | null }>(
-      `SELECT size, modified FROM files JOIN folders f ON f.id = folder_id
+    .prepare<[string, string], { size: number | null; modified: number | null; changed: number | null }>(
+      `SELECT size, modified, changed FROM files JOIN folders f ON f.id = folder_id
        WHERE f.path = ? ${COLLATION} AND name = ? ${COLLATION}`,
     )
     .get(posix.dirname(path), posix.basename(path))
   const now = statSync(resolve(root, path), { throwIfNoEntry: false })
   if (!now) return !stored
-  // A tool may have replaced the file by another one of the same size, and then have set the old time.
-  const hasOldTime = now.ctimeMs - now.mtimeMs > MAX_WRITE_MS
-  return stored?.size === now.size && stored.modified === now.mtimeMs && !hasOldTime
+  return stored?.size === now.size && stored.modified === now.mtimeMs && stored.changed === now.ctimeMs
 }
 
 /**

@@ -1,7 +1,7 @@
 import { SYMBOLS } from './source-tokens'
 
 /** Increment this whenever the stored data changes. An index with another version is rebuilt. */
-export const INDEX_SCHEMA_VERSION = 11
+export const INDEX_SCHEMA_VERSION = 12
 
 // `files` has one row for every XML file below the metadata root; an element has the id of its file. The tables
 // elements, methods, subelements and enum_values are also queried outside this package. Source code and properties
@@ -27,6 +27,7 @@ CREATE TABLE files (
   is_read INTEGER NOT NULL DEFAULT 0, -- 0 while tier 1 has only listed the file
   size INTEGER, -- at the last read; null if it failed
   modified REAL,
+  changed REAL, -- see ReadVersion; not compared by a sweep, because backup tools change it for all files
   code INTEGER NOT NULL DEFAULT 0 -- how the file stores X++: 0 for none, 1 in CDATA sections, 2 escaped
 );
 CREATE INDEX files_by_folder ON files (folder_id, name);

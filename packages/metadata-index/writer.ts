@@ -1,4 +1,4 @@
-import type { FileVersion } from './element-file'
+import type { ReadVersion } from './element-file'
 import type { Element } from './element-xml'
 import { createModelFinder, type Descriptor } from './models'
 import type { SourcePriority } from './source-indexer'
@@ -30,7 +30,9 @@ export function createIndexWriter({ db, sources }: WritableIndex, priority: Sour
   )
   const insertFolder = db.prepare('INSERT INTO folders (path, model) VALUES (?, ?)')
   const insertFile = db.prepare('INSERT INTO files (folder_id, name) VALUES (?, ?)')
-  const updateFile = db.prepare('UPDATE files SET is_read = 1, size = ?, modified = ?, code = ? WHERE id = ?')
+  const updateFile = db.prepare(
+    'UPDATE files SET is_read = 1, size = ?, modified = ?, changed = ?, code = ? WHERE id = ?',
+  )
   // Name and type rarely change; skipping the update then leaves the SQL indexes untouched.
   const insertElement = db.prepare(
     `INSERT INTO elements (id, name, type, model, file_path) VALUES (?, ?, ?, ?, ?)
@@ -92,8 +94,8 @@ export function createIndexWriter({ db, sources }: WritableIndex, priority: Sour
     },
 
     /** Without a version, the next sweep reads the file again. */
-    markRead(id: number, version: FileVersion | null, code: Code = NO_CODE) {
-      updateFile.run(version?.size ?? null, version?.modified ?? null, code, id)
+    markRead(id: number, version: ReadVersion | null, code: Code = NO_CODE) {
+      updateFile.run(version?.size ?? null, version?.modified ?? null, version?.changed ?? null, code, id)
     },
 
     addElement(id: number, folder: IndexedFolder, fileName: string, type: string, name: string) {
