@@ -169,13 +169,16 @@ test('a word typed while the suggestions for an earlier one are loading gets its
   expect(await page.$eval('.suggest-widget .label-name', ({ textContent }) => textContent)).toBe('CustTable')
 })
 
-test("the references list keeps the server's order of files", async () => {
+test("the references list keeps the server's order of files, and tells while the index is incomplete", async () => {
   await page.evaluate(() => {
     const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } }
     for (const name of ['other', 'own'])
       monaco.editor.createModel('a', 'xpp', monaco.Uri.parse(`file:///${name}`))
     openDocument('a', 'a')
     answers['lsp.request'] = ['own', 'other'].map((name) => ({ uri: `file:///${name}`, range }))
+    answers['status.get'] = {
+      lsp: { state: 'connected', retryCount: 0, dbAttached: null, lastError: null, languageFeatures: null },
+    }
     editor.trigger('test', 'editor.action.referenceSearch.trigger', null)
   })
   await advanceClock(page, CHANGE_DEBOUNCE_MS)
@@ -184,6 +187,7 @@ test("the references list keeps the server's order of files", async () => {
     rows.map(({ textContent }) => textContent),
   )
   expect(files).toEqual(['own', 'other'])
+  expect(await page.$eval('.xpp-toast', ({ textContent }) => textContent)).toContain('still being indexed')
 })
 
 test('a restarted server receives the documents that are still open, in order', async () => {

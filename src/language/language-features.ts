@@ -124,8 +124,12 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       const reply = await documents
         .request('textDocument/references', model, { position: toPosition(position), context })
         .catch(showError)
-      if (reply?.length === MAX_REFERENCES)
-        showToast(`Only the first ${MAX_REFERENCES} references are listed`)
+      const status = await bridge.status.get().catch(ignoreError)
+      if (status && !status.lsp.dbAttached) {
+        showToast('The metadata is still being indexed, so references may be missing')
+      } else if (reply && reply.length >= MAX_REFERENCES) {
+        showToast(`The list ends after ${reply.length} references; there may be more`)
+      }
       const references = (reply ?? []).map(({ uri, range }) => ({
         uri: monaco.Uri.parse(uri),
         range: toEditorRange(range),
