@@ -5,7 +5,7 @@ import {
   METHOD_PROPERTIES,
   readDataBindings,
 } from '@tarn-forge/metadata-index/data-bindings'
-import { type Element, readElement } from '@tarn-forge/metadata-index/element-xml'
+import { type Element, type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Location } from 'vscode-languageserver/node'
 import { extendedElementIn, isSameName, membersOf, membersOfExtensions, RECORD_TYPES } from './members'
 import type { EnumValue } from './name-resolution'
@@ -47,6 +47,14 @@ export function fieldInMarkup(
     }
   }
   return null
+}
+
+/** Returns the part of an element that markup declares, such as a control or an index; null for any other name. */
+export function partInMarkup(document: OpenDocument, offset: number): ElementPart | null {
+  const { line, character } = new LineStarts(document.getText()).positionAt(offset)
+  const isHere = ({ name, at }: ElementPart) =>
+    at.line - 1 === line && at.column - 1 <= character && character <= at.column - 1 + name.length
+  return readElement(document.getText())?.parts.find(isHere) ?? null
 }
 
 /** Returns the value of an enum that markup declares; null for any other name. */

@@ -635,6 +635,25 @@ test('references to an element leave out the variables and fields that are named
   }
 })
 
+test('references to an index are in its table and in the functions that name it', async () => {
+  const code = 'void run() { Plate plate; indexStr(Car, Plate); indexNum(Van, Plate); }'
+  const table =
+    '<AxTable>\n<Name>Car</Name>\n<PrimaryIndex>Plate</PrimaryIndex>\n<Indexes><AxTableIndex><Name>Plate</Name></AxTableIndex></Indexes>\n</AxTable>'
+  const { open, request, formatLocations } = await startInProcess(
+    tempFolder({
+      'Fleet/Fleet/AxTable/Car.xml': table,
+      'Fleet/Fleet/AxEdt/Plate.xml': '<AxEdt>\n<Name>Plate</Name>\n</AxEdt>',
+      'Fleet/Fleet/AxClass/Rental.xml': axClass('Rental', 'class Rental {}', code),
+    }),
+  )
+  await open(table.replace('<Name>Plate', '<Name>Pla|te'), 'Car.xml')
+  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+    'AxClass/Rental.xml void run() { Plate plate; indexStr(Car, [Plate]); indexNum(Van, Plate); }',
+    'AxTable/Car.xml <PrimaryIndex>[Plate]</PrimaryIndex>',
+    'AxTable/Car.xml <Indexes><AxTableIndex><Name>[Plate]</Name></AxTableIndex></Indexes>',
+  ])
+})
+
 test('references to the value of an enum leave out equal values of other enums', async () => {
   const code = 'void run() { a = noYes::Yes; b = Answer::Yes; info("Yes"); }'
   const root = tempFolder({ ...FLEET, 'Fleet/Fleet/AxClass/Car.xml': axClass('Car', 'class Car {}', code) })
@@ -712,12 +731,14 @@ describe('references of a variable are its uses', () => {
     })
     const { open, request, formatLocations } = await startInProcess(root)
     const folder = pathToFileURL(root).pathname.slice(1)
-    await open(form.replace('{ cars.', '{ ca|rs.'), `${folder}/Fleet/Fleet/AxForm/Rates.xml`)
-    expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
-      'AxClass/Rates_Extension.xml void run() { [cars].insert(); other.cars(); }',
-      'AxForm/Rates.xml void run() { [cars].insert(); other.cars(); }',
-      'AxForm/Rates.xml <DataSources><AxFormDataSource><Name>[Cars]</Name><Table>Vehicle</Table></AxFormDataSource></DataSources>',
-    ])
+    for (const marked of [form.replace('{ cars.', '{ ca|rs.'), form.replace('<Name>Cars', '<Name>Ca|rs')]) {
+      await open(marked, `${folder}/Fleet/Fleet/AxForm/Rates.xml`)
+      expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+        'AxClass/Rates_Extension.xml void run() { [cars].insert(); other.cars(); }',
+        'AxForm/Rates.xml void run() { [cars].insert(); other.cars(); }',
+        'AxForm/Rates.xml <DataSources><AxFormDataSource><Name>[Cars]</Name><Table>Vehicle</Table></AxFormDataSource></DataSources>',
+      ])
+    }
   })
 
   test('a field is found in the subclasses and extensions, and a public one wherever it is named', async () => {

@@ -30,7 +30,13 @@ import { computeCompletionItems } from './completion'
 import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
-import { enumValueInMarkup, fieldInMarkup, findBoundMember, methodInMarkup } from './markup-names'
+import {
+  enumValueInMarkup,
+  fieldInMarkup,
+  findBoundMember,
+  methodInMarkup,
+  partInMarkup,
+} from './markup-names'
 import { enumValueAt, fieldAt, isMethodName, namesElement, nameTokenAt, ownerAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
@@ -41,7 +47,7 @@ import {
   findMethodReferences,
   findReferencesIndexed,
 } from './references'
-import { findVariableReferences } from './variable-references'
+import { findPartReferences, findVariableReferences } from './variable-references'
 import {
   diagnosticsFromVirtual,
   extraMethodsIn,
@@ -198,6 +204,10 @@ export function startServer(connection: Connection): void {
       }
       const word = wordAtPosition(params)
       if (!word) return null
+      if (!workspace.complete)
+        connection.window.showWarningMessage(
+          'The metadata is still being indexed, so references may be missing',
+        )
       const { locations, truncated } = findReferences(params, word, workspace)
       if (truncated) {
         log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
@@ -217,8 +227,11 @@ export function startServer(connection: Connection): void {
     if (enumValue) return findEnumValueReferences(index, enumValue, near)
     if (!code) {
       const method = methodInMarkupAt(params)
-      return method
-        ? findMethodReferences(index, word, { near, ...method }, 'all')
+      if (method) return findMethodReferences(index, word, { near, ...method }, 'all')
+      const markup = markupAt(params)
+      const part = markup && partInMarkup(markup.document, markup.offset)
+      return part
+        ? findPartReferences(parser, { uri: near, text: markup.document.getText() }, index, part)
         : findElementReferences(index, word, near)
     }
     const token = nameTokenAt(code)

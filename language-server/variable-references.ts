@@ -4,11 +4,14 @@ import {
   candidateFilesForSourceWord,
   findElements,
 } from '@tarn-forge/metadata-index'
+import { type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { XppParser } from './analyze'
 import { type CodePosition, codePositionsIn, enclosingMethod, locationInDocument } from './code-position'
 import { extendedElementIn, isSameName } from './members'
 import { createNameResolver, type NameDeclaration } from './name-resolution'
-import { type FoundReferences, searchFiles } from './references'
+import { functionAround } from './name-syntax'
+import { type FoundReferences, findReferencesIndexed, searchFiles } from './references'
+import { type WordInCode, wordUsesIn } from './word-uses'
 import { wordAt, wordOffsets } from './words'
 import { locationOf, type WorkspaceIndex } from './workspace'
 
@@ -47,13 +50,43 @@ export function findVariableReferences(
   return findClassField(parser, code, workspace, { ...found, owner: found.owner, name })
 }
 
-const isClassField = ({ kind, partType }: NameDeclaration) => kind === 'field' && partType === undefined
+/**
+ * Finds the uses of a part that an element's markup declares: a data source or control of a form wherever code names
+ * it, and any other part, such as an index, in its element and in intrinsic functions.
+ */
+export function findPartReferences(
+  parser: XppParser | null,
+  document: CodePosition['document'],
+  workspace: WorkspaceIndex,
+  { name, type }: ElementPart,
+): FoundReferences {
+  const owner = readElement(document.text)?.name.replace(/\..*/, '') ?? ''
+  const part = { owner, name, kind: 'part', partType: type } as const
+  if (parser && isFormPart(part)) return findClassField(parser, { document }, workspace, part)
+  const namesPart = ({ token }: WordInCode) =>
+    functionAround(token)?.arguments.some((argument) => isSameName(argument, owner)) ?? false
+  const declaring = findElements(workspace.index, owner).map(({ file_path }) => file_path)
+  return findReferencesIndexed(workspace, name, {
+    near: document.uri,
+    findCandidates: ({ models }, cap) => [
+      ...candidateFilesForSourceWord(workspace.index, [owner, name], cap, models),
+      ...declaring,
+    ],
+    referencesIn: (file, path) =>
+      wordUsesIn(file, name).filter((use) =>
+        use.place === 'markup' ? declaring.includes(path) : use.place === 'code' && namesPart(use),
+      ),
+  })
+}
+
+const isClassField = ({ kind, partType }: Pick<NameDeclaration, 'kind' | 'partType'>) =>
+  kind === 'field' && partType === undefined
 
 /** Whether the name is the variable that a form declares for a data source or control. */
-const isFormPart = ({ kind, partType = '' }: NameDeclaration) =>
+const isFormPart = ({ kind, partType = '' }: Pick<NameDeclaration, 'kind' | 'partType'>) =>
   kind === 'part' && /^(?:AxForm.*)?(?:DataSource|Control)$/.test(partType)
 
-interface ClassField extends NameDeclaration {
+interface ClassField extends Pick<NameDeclaration, 'kind' | 'partType' | 'isPublic'> {
   owner: string
   name: string
 }
@@ -61,7 +94,7 @@ interface ClassField extends NameDeclaration {
 /** Finds the field in its class, in the subclasses and in the extensions, and elsewhere if other code can name it. */
 function findClassField(
   parser: XppParser,
-  { document }: CodePosition,
+  { document }: Pick<CodePosition, 'document'>,
   workspace: WorkspaceIndex | null,
   field: ClassField,
 ): FoundReferences {
