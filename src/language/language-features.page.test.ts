@@ -3,6 +3,7 @@ import type { XppDiagnostic } from '../../host/language/channels'
 import type * as codeEditor from '../editor/code-editor'
 import { advanceClock, installFakeClock } from '../testing/fake-clock'
 import { openPageWith } from '../testing/open-page-with'
+import { statusSnapshot } from '../testing/status-snapshot'
 import type * as documentsModule from './language-documents'
 import type * as featuresModule from './language-features'
 
@@ -170,17 +171,15 @@ test('a word typed while the suggestions for an earlier one are loading gets its
 })
 
 test("the references list keeps the server's order of files, and tells while the index is incomplete", async () => {
-  await page.evaluate(() => {
+  await page.evaluate((status) => {
     const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } }
     for (const name of ['other', 'own'])
       monaco.editor.createModel('a', 'xpp', monaco.Uri.parse(`file:///${name}`))
     openDocument('a', 'a')
     answers['lsp.request'] = ['own', 'other'].map((name) => ({ uri: `file:///${name}`, range }))
-    answers['status.get'] = {
-      lsp: { state: 'connected', retryCount: 0, dbAttached: null, lastError: null, languageFeatures: null },
-    }
+    answers['status.get'] = { ...status, lsp: { ...status.lsp, dbAttached: null } }
     editor.trigger('test', 'editor.action.referenceSearch.trigger', null)
-  })
+  }, statusSnapshot)
   await advanceClock(page, CHANGE_DEBOUNCE_MS)
   await page.waitForSelector('.ref-tree .monaco-list-row[aria-expanded]')
   const files = await page.$$eval('.ref-tree .monaco-list-row[aria-expanded] .label-name', (rows) =>
