@@ -6,6 +6,7 @@ import type {
   StageTool,
   StageToolOptions,
   ToolchainInfo,
+  ToolDiagnostic,
   ToolResult,
 } from '@tarn-forge/compile-bridge/types'
 import { describeCounts } from '../db-sync/sync-service'
@@ -14,11 +15,13 @@ import { planProjectSyncScope } from '../projects/project-build-scope'
 import type { BuildOutput } from './build-output'
 import { type BuildRecords, hasCompiled, listSome, type PackagePart } from './build-records'
 import type {
+  BuildDiagnostic,
   BuildElementScope,
   BuildOptions,
   BuildPackageOutcome,
   BuildStage,
   BuildStageOutcome,
+  BuildTask,
 } from './channels'
 import { countDiagnostics, type Findings } from './findings'
 import { legacyPackageSummary, stageSummary } from './summary-lines'
@@ -29,6 +32,14 @@ export interface StageRunners {
   runStage(tool: StageTool, options: StageToolOptions): Promise<ToolResult>
   runSync(request: SyncRequest, signal: AbortSignal): Promise<SyncResult>
   records: BuildRecords
+  /** Call this before a tool reads the sources. */
+  followSources(): FollowedSources
+}
+
+export interface FollowedSources {
+  /** Replaces the locations that the tool has reported by files with their lines. Never rejects. */
+  locate<Finding extends BuildTask | BuildDiagnostic>(findings: Finding[]): Promise<Finding[]>
+  release(): void
 }
 
 /** One package's turn in a run. */
@@ -146,14 +157,18 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
     ...elementArgs,
   ]
 
+  const sources = job.runners.followSources()
   const result = await invokeCompiler(job, extraArgs)
   // A plain run has no list of tasks, so there they are diagnostics.
   const diagnostics = extended
     ? result.diagnostics.filter(({ code }) => code !== TASK_ITEM)
     : result.diagnostics
-  findings.collectDiagnostics(diagnostics, 'xppc', module)
-  if (extended)
-    findings.collectTasks(extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`))
+  findings.collectDiagnostics(await sources.locate(withOrigin(diagnostics, 'xppc', module)))
+  if (extended) {
+    const tasks = extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`)
+    findings.collectTasks(await sources.locate(tasks))
+  }
+  sources.release()
   finishToolStage(stage, result)
   const needsFullCompile = incremental && asksForFullCompile(result)
   await record.end({ ...stage, asksForFullCompile: needsFullCompile })
@@ -215,10 +230,12 @@ async function runTool(
     return job.output.line(`${module}: no ${label} to compile`)
   }
   job.output.line(`${module}: running ${label} (${tool})`)
+  const sources = job.runners.followSources()
   const result = await catchToolFailure(job, () =>
     job.runners.runStage(tool, { ...toolOptions(job), exePath }),
   )
-  job.findings.collectDiagnostics(result.diagnostics, source, module)
+  job.findings.collectDiagnostics(await sources.locate(withOrigin(result.diagnostics, source, module)))
+  sources.release()
   finishToolStage(stage, result)
   await record?.end(stage)
   job.output.line(`${module}: ${label} ${stageSummary(stage)}`)
@@ -296,6 +313,10 @@ function unfinishedRun(reason: string, durationMs = 0): CompileResult {
     xppcElapsedSeconds: null,
     durationMs,
   }
+}
+
+function withOrigin(diagnostics: ToolDiagnostic[], source: string, module: string): BuildDiagnostic[] {
+  return diagnostics.map((diagnostic) => ({ ...diagnostic, source, module }))
 }
 
 function startStage(job: PackageJob, stage: BuildStageOutcome) {

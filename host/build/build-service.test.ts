@@ -65,7 +65,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     detectToolchain: () => TOOLCHAIN,
     isUdeProfile: () => false,
     saveDirtyDocuments: async () => ({ saved: 0, unsaved: [] }),
-    locate: async (findings) => findings,
+    followSources: () => ({ locate: async (findings) => findings, release() {} }),
     readReferences: async () => GRAPH,
     runCompiler: vi.fn(async () => toolResult()),
     runStage: vi.fn(async () => toolResult()),

@@ -14,7 +14,6 @@ import { createBuildOutput } from './build-output'
 import { buildPackage, type PackageJob, plannedStages, type StageRunners } from './build-package'
 import type { CompiledPart } from './build-records'
 import type {
-  BuildDiagnostic,
   BuildElementScope,
   BuildOptions,
   BuildOutputChunk,
@@ -23,7 +22,6 @@ import type {
   BuildResult,
   BuildRun,
   BuildState,
-  BuildTask,
 } from './channels'
 import { countDiagnostics, createFindings } from './findings'
 import type { SavedBeforeBuild } from './save-before-build'
@@ -54,8 +52,6 @@ export interface BuildServiceDeps
   /** Selects the advice for a missing compiler. */
   isUdeProfile(): boolean
   saveDirtyDocuments(): Promise<SavedBeforeBuild>
-  /** Replaces the locations that tools report by files with their lines. */
-  locate<Finding extends BuildTask | BuildDiagnostic>(findings: Finding[]): Promise<Finding[]>
   /** Leaves out the packages that came compiled. */
   omitPrebuilt(root: string, packages: string[]): Promise<string[]>
   /** Returns null when there is no index. */
@@ -203,9 +199,6 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
       module === modules[0] ? elementArgs : [],
     )
     // With thousands of findings, each of these steps takes a while. The host does other work in between.
-    await setImmediate()
-    update({ diagnostics: await deps.locate(state.diagnostics) })
-    if (state.tasks) update({ tasks: await deps.locate(state.tasks) })
     await setImmediate()
     return endQueue(queue, record.packages, durationMs, unsaved)
   }

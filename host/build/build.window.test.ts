@@ -1,5 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -90,4 +91,19 @@ test('the compiler reads the unsaved text of every window', async () => {
   await build({ modules: ['Base'] })
   const assembly = readFileSync(join(root, 'Base/bin/Dynamics.AX.Base.dll'), 'utf8')
   expect(assembly.match(/typedInBase(One|Two)/g)).toEqual(['typedInBaseOne', 'typedInBaseTwo'])
+})
+
+test('a file that is saved during a compile gets the positions of its compiled text', async () => {
+  const path = join(root, 'Base/Base/AxClass/BaseOne.xml')
+  const code = '\nclass BaseOne\n{\n    STANDIN_ERROR x;\n}\n'
+  const source = `<AxClass><Name>BaseOne</Name><SourceCode><Declaration><![CDATA[${code}]]></Declaration></SourceCode></AxClass>`
+  writeFileSync(path, source)
+  xppc.setOptions({ delayMs: 2000, lines: 20 })
+  const running = build({ modules: ['Base'] })
+  await page.waitForFunction(() => document.body.textContent.includes('Processing 1 of 20'))
+  const uri = pathToFileURL(path).href
+  await page.evaluate((uri, text) => window.tarnForge.file.save(uri, text), uri, `${'\n'.repeat(9)}${source}`)
+  const { diagnostics } = await running
+  xppc.setOptions({})
+  expect(diagnostics).toMatchObject([{ file: uri, line: 4, severity: 'error' }])
 })

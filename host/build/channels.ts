@@ -98,6 +98,8 @@ export interface BuildState {
   lastResult: BuildResult | null
   /** Empty in pushes while `building` is true, like `tasks`: the lists can be many megabytes. */
   diagnostics: BuildDiagnostic[]
+  /** Set for pages while another metadata folder is open than the one that was built. The lists are empty then. */
+  builtFolder?: string
   /** Extended runs only, like `tasks`. */
   run?: BuildRun
   tasks?: BuildTask[]

@@ -10,8 +10,8 @@ export function createFindings() {
   return {
     diagnostics: () => [...diagnostics],
     tasks: () => [...tasks.values()],
-    collectDiagnostics(reported: ToolDiagnostic[], source: string, module: string) {
-      for (const diagnostic of reported) diagnostics.push({ ...diagnostic, source, module })
+    collectDiagnostics(reported: BuildDiagnostic[]) {
+      for (const diagnostic of reported) diagnostics.push(diagnostic)
     },
     /** Keeps the first of the tasks that have the same file, line and message. */
     collectTasks(reported: BuildTask[]) {

@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import type { AotService } from '../aot/aot-service'
+import { readTextFile } from '../disk/text-file'
 import { runInThisThread } from '../text-tasks/text-tasks'
 import { locateInFiles } from './source-locations'
 
@@ -37,7 +38,7 @@ test('locations of the tools become files with the lines of the editor', async (
     unknown,
   ]
   const file = pathToFileURL(`${root}/Fleet/AxForm/Car.xml`).href
-  expect(await locateInFiles(findings, root, index, runInThisThread)).toEqual([
+  expect(await locateInFiles(findings, root, index, runInThisThread, { read: readTextFile })).toEqual([
     { file, line: 6, column: 3, module: 'Fleet' },
     { file, line: undefined, column: undefined, module: 'Fleet' },
     unknown,

@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { SourcePosition } from '@tarn-forge/xml-metadata/xpp-position'
 import type { AotService } from '../aot/aot-service'
-import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
+import type { SourceTexts } from './source-texts'
 
 /** Where a build tool found something, such as "dynamics://Class/MyClass/Method/run". */
 interface ToolLocation {
@@ -30,6 +30,7 @@ export async function locateInFiles<Finding extends ToolLocation>(
   root: string,
   index: Index,
   runTextTask: HostContext['runTextTask'],
+  sources: Pick<SourceTexts, 'read'>,
 ): Promise<Finding[]> {
   const elements = new Map(
     findings.flatMap((finding) => elementOf(finding) ?? []).map((element) => [element.key, element]),
@@ -57,8 +58,8 @@ export async function locateInFiles<Finding extends ToolLocation>(
     for (const at of inFile) located[at] = { ...findings[at]!, file, line: undefined, column: undefined }
     const withLine = inFile.filter((at) => findings[at]!.line)
     if (withLine.length === 0) return
-    // An element that can't be read any longer has no positions.
-    const text = await readTextFile(path).catch(() => '')
+    const text = await sources.read(path)
+    if (text === null) return
     const wanted = withLine.map(
       (at): SourcePosition => ({ line: findings[at]!.line!, column: findings[at]!.column ?? 1 }),
     )

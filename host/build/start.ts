@@ -18,6 +18,7 @@ import { omitPrebuilt } from './package-sources'
 import { defaultReadReferences } from './read-references'
 import { startSaveBeforeBuild } from './save-before-build'
 import { locateInFiles } from './source-locations'
+import { keepSourceTexts } from './source-texts'
 import { normalizeBuildStartPayload } from './start-payload'
 
 interface Dependencies extends Pick<MissingChangesDeps, 'unsavedDocuments'> {
@@ -94,6 +95,12 @@ export function startBuildService(
   })
 
   const stateChanged = createEmitter<[state: BuildState]>()
+  let builtFolder = ''
+  /** Leaves out findings in another metadata folder, whose files can have the same names as those that are open. */
+  function shownState(state: BuildState): BuildState {
+    if (!builtFolder || builtFolder === openContext.follow(getAotRoot)) return state
+    return { ...state, diagnostics: [], ...(state.tasks && { tasks: [] }), builtFolder }
+  }
   const { toolOutput, ...service } = createBuildService({
     log,
     operations,
@@ -103,11 +110,17 @@ export function startBuildService(
     isUdeProfile,
     detectToolchain: findToolchain,
     saveDirtyDocuments: startSaveBeforeBuild(router, workbenchWindows, logLine),
-    locate: (findings) =>
-      locateInFiles(findings, getAotRoot(), aot, runTextTask).catch((error: unknown) => {
-        reportUnexpected(error)
-        return findings
-      }),
+    followSources() {
+      const sources = keepSourceTexts()
+      return {
+        locate: (findings) =>
+          locateInFiles(findings, getAotRoot(), aot, runTextTask, sources).catch((error: unknown) => {
+            reportUnexpected(error)
+            return findings
+          }),
+        release: sources.release,
+      }
+    },
     omitPrebuilt,
     readReferences: () => defaultReadReferences(aot, logLine),
     runCompiler,
@@ -118,7 +131,9 @@ export function startBuildService(
     },
     records,
     onState(state) {
-      router.broadcast('build:state', state)
+      // A build keeps its folder when another is opened.
+      builtFolder = getAotRoot()
+      router.broadcast('build:state', shownState(state))
       updateRunMenuState(state)
       reportProgress(state)
       stateChanged.emit(state)
@@ -127,8 +142,14 @@ export function startBuildService(
     onFinished: status.compileFinished,
     onDone: (result) => router.broadcast('build:done', result),
   })
-  router.handle('build:state', () => service.getState())
-  router.handle('build:start', (_from, payload) => service.buildRun(normalizeBuildStartPayload(payload)))
+  router.handle('build:state', () => shownState(service.getState()))
+  router.handle('build:start', async (_from, payload) =>
+    shownState(await service.buildRun(normalizeBuildStartPayload(payload))),
+  )
+  rootSwitch.addStep(() => {
+    const state = service.getState()
+    if (builtFolder && !state.building) router.broadcast('build:state', shownState(state))
+  })
 
   /** Adds the packages that a build of the given ones and their referenced packages would compile. */
   async function withReferenced(packages: string[]): Promise<string[]> {

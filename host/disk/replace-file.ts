@@ -13,11 +13,16 @@ import {
 } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { assertRegularFile, isReadOnly } from './regular-file'
 import { retryIfLocked } from './retry-if-locked'
 import { temporaryFileBeside } from './temporary-file'
 import { writeInPlace } from './write-in-place'
+
+const replacing = createEmitter<[path: string]>()
+/** Called before a file's content is replaced, with the path behind symbolic links. Returns an unsubscribe function. */
+export const onReplacing = replacing.on
 
 /** Text is written as UTF-8. */
 export type FileContent = string | Uint8Array
@@ -78,6 +83,7 @@ function resolveTarget(path: string): { target: string; old: Stats | undefined }
   const old = statSync(target, { throwIfNoEntry: false })
   if (old) {
     assertRegularFile(old, target)
+    replacing.emit(target)
     // The system would not enforce this: a rename ignores the file's mode, and so does an administrator.
     if (isReadOnly(old)) {
       throw new Error(

@@ -80,8 +80,12 @@ test('a deploy keeps its sources, its server and its history when another custom
   expect(Object.values(entries)).toMatchObject([
     { envUrl: a.profile.dataverseUrl, history: [{ outcome: 'succeeded', project: 'Main/Main.rnrproj' }] },
   ])
-  const { diagnostics } = await page.evaluate(() => window.tarnForge.build.state())
-  expect(diagnostics).toMatchObject([{ file: pathToFileURL(join(a.root, SHARED)).href, line: 2 }])
+  const buildState = () => page.evaluate(() => window.tarnForge.build.state())
+  expect(await buildState()).toMatchObject({ diagnostics: [], builtFolder: a.root })
+  await open(a)
+  expect((await buildState()).diagnostics).toMatchObject([
+    { file: pathToFileURL(join(a.root, SHARED)).href, line: 2 },
+  ])
 })
 
 test('a package has the files of the customer that was open when it was requested', async () => {

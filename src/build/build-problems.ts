@@ -13,7 +13,8 @@ const SEE_OUTPUT = '— see the Output tab.'
 
 /** Returns the content of the drawer's Problems view for a build that has ended. */
 export function renderBuildProblems(state: BuildState, jump: Jump): HTMLElement[] {
-  const { diagnostics, run, tasks = [] } = state
+  const { diagnostics, run, tasks = [], builtFolder } = state
+  if (builtFolder) return [row('info', `The last build was of another folder: ${builtFolder}`)]
   const taskRows = renderBuildTasks(tasks, jump)
   if (diagnostics.length === 0) return [row('info', outcomeText(state)), ...taskRows]
 

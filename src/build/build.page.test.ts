@@ -49,6 +49,7 @@ test.each<[Partial<BuildState>, string]>([
   ],
   [{ available: false, unavailableReason: 'no xppc', lastResult: null }, 'Build unavailable: no xppc'],
   [{ module: null }, 'Build did not succeed — see the Output tab.'],
+  [{ builtFolder: 'K:\\Other' }, 'The last build was of another folder: K:\\Other'],
   [
     { run: { options: {}, orderingNote: null, packages: [{ module: 'A', status: 'skipped', stages: [] }] } },
     'Build did not succeed — see the Output tab.',
