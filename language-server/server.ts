@@ -30,13 +30,8 @@ import { computeCompletionItems } from './completion'
 import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
-import {
-  enumValueInMarkup,
-  fieldInMarkup,
-  findBoundMember,
-  methodInMarkup,
-  partInMarkup,
-} from './markup-names'
+import { findInMarkup } from './markup-definition'
+import { enumValueInMarkup, fieldInMarkup, methodInMarkup, partInMarkup } from './markup-names'
 import { enumValueAt, fieldAt, isMethodName, namesElement, nameTokenAt, ownerAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
@@ -189,8 +184,8 @@ export function startServer(connection: Connection): void {
       if (declarations) return nullIfEmpty(declarations)
       if (!workspace) return null
       const markup = markupAt(params)
-      const bound = markup && findBoundMember(markup.document, markup.offset, workspace)
-      if (bound) return bound
+      const named = markup && findInMarkup(markup.document, markup.offset, workspace)
+      if (named) return nullIfEmpty(named)
       const word = wordAtPosition(params)
       return word ? nullIfEmpty(findElementsNamed(workspace, word)) : null
     }),
