@@ -46,8 +46,11 @@ export function createBranchBar({ shown, report, showError, refresh }: Handlers)
     placeholder: 'new branch name',
     onkeydown(event) {
       if (event.isComposing) return
-      if (event.key === 'Enter') create()
-      else if (event.key === 'Escape') {
+      if (event.key === 'Enter') {
+        // Or the same key press would also confirm the question that opens.
+        event.preventDefault()
+        create().catch(reportUnexpected)
+      } else if (event.key === 'Escape') {
         select.focus()
         createRow.hidden = true
       }
@@ -57,7 +60,7 @@ export function createBranchBar({ shown, report, showError, refresh }: Handlers)
     'div',
     { id: 'git-create-row', className: 'git-controls', hidden: true },
     nameInput,
-    toolButton('Create', { onclick: create }),
+    toolButton('Create', { onclick: () => create().catch(reportUnexpected) }),
   )
 
   return {
@@ -112,33 +115,37 @@ export function createBranchBar({ shown, report, showError, refresh }: Handlers)
       createRow.hidden = false
       nameInput.value = ''
       nameInput.focus()
-    } else if (await mayLeaveCommits(name))
+    } else if (await mayLeaveCommits(`Switch to ${name}`, askedRoot, shown.signal))
       await report(askedRoot, bridge.git.checkout(name, false, askedRoot), () => `switched to ${name}`)
     else showCurrent()
   }
 
-  async function mayLeaveCommits(name: string): Promise<boolean> {
+  async function mayLeaveCommits(title: string, askedRoot: string, signal: AbortSignal): Promise<boolean> {
     if (!leavesCommits) return true
-    const { signal } = shown
-    const unshared = await bridge.git.unsharedCommits(root)
+    const unshared = await bridge.git.unsharedCommits(askedRoot)
     if (unshared.count === 0) return true
     return confirmDialog({
       id: 'git-confirm',
-      title: `Switch to ${name}`,
+      title,
       message: `${commitList(unshared)}\n\nTo keep them, cancel and create a branch first.`,
       okButton: { label: 'Leave them behind' },
       signal,
     })
   }
 
-  function create() {
+  async function create() {
     const name = nameInput.value.trim()
     if (!name) return
     const askedRoot = root
-    report(askedRoot, bridge.git.checkout(name, true, askedRoot), () => {
+    const { signal } = shown
+    const { branches } = await bridge.git.branch(askedRoot)
+    const exists = branches.includes(name)
+    const title = `Switch to the existing branch ${name}`
+    if (exists && !(await mayLeaveCommits(title, askedRoot, signal))) return
+    await report(askedRoot, bridge.git.checkout(name, !exists, askedRoot), () => {
       if (root === askedRoot) hideCreateRow()
-      return `created ${name}`
-    }).catch(reportUnexpected)
+      return exists ? `${name} already exists: switched to it` : `created ${name}`
+    })
   }
 
   async function deleteBranch() {

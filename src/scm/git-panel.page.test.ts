@@ -157,7 +157,16 @@ test('on a detached HEAD, any branch can be chosen, and lost commits are named f
     await click(`#git-confirm ${button}`)
     await page.waitForSelector('#git-confirm', { hidden: true })
   }
-  await expect.poll(() => callsOf('git.checkout')).toEqual([['git.checkout', 'main', false, '/last']])
+  const switched = ['git.checkout', 'main', false, '/last']
+  await expect.poll(() => callsOf('git.checkout')).toEqual([switched])
+
+  await page.select('#git-branch-select', '__create__')
+  await page.type('#git-create-row input', 'main\n')
+  await page.waitForSelector('#git-confirm')
+  expect(await textOf('#git-confirm .dialog-message')).toContain('01234567 only here')
+  await click('#git-confirm .primary')
+  await expect.poll(() => textOf('#git-status-line')).toBe('main already exists: switched to it')
+  expect(await callsOf('git.checkout')).toEqual([switched, switched])
 
   await click('#git-branch-delete')
   await page.waitForSelector('#git-confirm .primary:disabled')
