@@ -8,7 +8,7 @@ import {
 import { tableAndDerived, tablesWithMap } from '@tarn-forge/metadata-index/data-bindings'
 import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
 import { parseXpp } from '@tarn-forge/xpp-parser'
-import { baseTableIn, isSameName, mapsOfTable, ownersNamed, RECORD_TYPES } from './members'
+import { baseTableIn, isSameName, mapsOfTable, methodMember, ownersNamed, RECORD_TYPES } from './members'
 import { uniqueByName } from './words'
 import { openElementOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -37,6 +37,8 @@ export interface DeclaringType {
   /** Whether the member belongs to a form. No variable has the type of a form, but a table can have its name. */
   isForm: boolean
   isStatic: boolean
+  /** Returns the type that another type's method returns; null if that isn't indexed. */
+  returnTypeOf(type: string, method: string): string | null
   /** Whether the index doesn't have the member, so that nothing is known of it. */
   isUnknown: boolean
   /**
@@ -89,6 +91,15 @@ export function createDeclaringType(
   /** Whether the type extends one that isn't indexed, whose own base types are not known. */
   const hasUnknownBase = [...family].some((name) => !ANY_RECORD.includes(name) && headerOf(name) === null)
   const relations = new Map<string, Relation>()
+  const returnTypes = new Map<string, string | null>()
+
+  function findReturnType(type: string, method: string): string | null {
+    for (const name of withAncestors(type)) {
+      const [found] = methodsOf(workspace, name, method)
+      if (found) return methodMember(method, found.signature, name, () => null).type
+    }
+    return null
+  }
 
   function findRelation(type: string): Relation {
     const ancestors = [...keysOf(withAncestors(type))]
@@ -124,6 +135,15 @@ export function createDeclaringType(
     isGlobal: own.has('global'),
     isForm,
     isStatic,
+    returnTypeOf(type, method) {
+      const key = `${type}.${method}`.toLowerCase()
+      let found = returnTypes.get(key)
+      if (found === undefined) {
+        found = findReturnType(type, method)
+        returnTypes.set(key, found)
+      }
+      return found
+    },
     isUnknown: methods.length === 0,
     heirs() {
       const tables = derivedTables

@@ -4,8 +4,12 @@ import type { DeclaringType, Relation } from './declaring-type'
 import { isSameName } from './members'
 import { createNameResolver, type NameResolver } from './name-resolution'
 import { functionAround, isMember } from './name-syntax'
+import { openingOf } from './type-resolver'
 import type { WordInCode } from './word-uses'
 import type { WorkspaceIndex } from './workspace'
+
+/** More calls on each other's results are generated code. */
+const MAX_CALLS = 40
 
 /**
  * Returns a function that reports whether a word, which has the name of the member and can name one of its kind,
@@ -29,7 +33,7 @@ export function createMemberMatcher(
   /** The relation of a member that follows a dot. */
   function relationAfterDot(token: XppNode, scope: CodePosition): Relation {
     const receiver = token.previousToken!.previousToken
-    const declared = type.isForm ? null : declaredTypeOf(receiver, scope)
+    const declared = type.isForm ? null : typeOfExpression(receiver, scope)
     if (declared) return type.relationTo(declared)
     // The text of a macro has a tree of its own, in which no variable is declared.
     if (token.tree !== scope.tree) return 'possible'
@@ -37,6 +41,22 @@ export function createMemberMatcher(
     if (found === null) return 'possible'
     if (type.isForm) return relationToOwner(token, scope) ?? type.relationTo(found)
     return OF_FORM.test(found) ? 'none' : type.relationTo(found)
+  }
+
+  /** Returns the type of the expression that ends with the token, if the index and declarations nearby have it. */
+  function typeOfExpression(end: XppNode | null, scope: CodePosition, calls = 0): string | null {
+    if (end?.text !== ')') return declaredTypeOf(end, scope)
+    if (calls > MAX_CALLS) return null
+    const called = openingOf(end)?.previousToken
+    const before = called?.previousToken
+    if (!called || !before) return null
+    if (before.is('new')) return called.text
+    const isMethod = before.text === '::' || before.text === '.'
+    const owner =
+      before.text === '::'
+        ? before.previousToken?.text
+        : typeOfExpression(before.previousToken, scope, calls + 1)
+    return isMethod && owner ? type.returnTypeOf(owner, called.text) : null
   }
 
   /** The relation to the type in which the name is resolved; null if it isn't found. */

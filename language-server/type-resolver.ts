@@ -96,7 +96,7 @@ function recordOf(query: XppNode, after?: XppNode): XppNode | null {
 }
 
 /** Returns the bracket that the closing one belongs to. */
-function openingOf(closing: XppNode): XppNode | null {
+export function openingOf(closing: XppNode): XppNode | null {
   let depth = 0
   for (let token: XppNode | null = closing; token; token = token.previousToken) {
     if (token.text === ')' || token.text === ']') depth++
