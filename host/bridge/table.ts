@@ -160,7 +160,7 @@ export const bridgeTable = {
   git: {
     status: packed('git:status', 'root'),
     commit: packed('git:commit', 'message', 'root'),
-    stage: packed('git:stage', 'paths', 'root'),
+    stage: packed('git:stage', 'paths', 'root', 'dropped'),
     stageAll: { ...packed('git:stage', 'root'), fixed: { all: true } },
     unstage: packed('git:unstage', 'paths', 'root'),
     unstageAll: { ...packed('git:unstage', 'root'), fixed: { all: true } },

@@ -13,6 +13,7 @@ import type { OpenContextStore } from '../environment/open-context'
 import type { ElementRename, FolderChange } from '../explorer/channels'
 import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
+import { hasConflictMarkers } from '../git/conflict-markers'
 import { waitForGit } from '../git/wait-for-git'
 import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { DesignerHistoryState, DesignerSaveResult, DesignerSnapshot, OpenedDesigner } from './channels'
@@ -78,6 +79,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     } catch (error) {
       return refuse(`cannot read file: ${messageOf(error)}`)
     }
+    if (hasConflictMarkers(diskText)) return refuse(unmergedMessage(relPath))
     const opened = await io.openDesigner(relPath, diskText)
     return opened.ok ? { ok: true as const, designer: opened.value, diskText } : opened
   }
@@ -125,7 +127,7 @@ export function createDesignerService(io: DesignerServiceIo) {
   ): Promise<IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>> {
     let conflict: string | undefined
     const { dirty } = historyOf(entry)
-    if (isGone(entry) || (dirty && hasChangedOnDisk(entry))) {
+    if (isGone(entry) || isUnmerged(entry) || (dirty && hasChangedOnDisk(entry))) {
       conflict = conflictMessage(entry)
     } else if (!dirty && isOutdated(entry)) {
       const refusal = await reload(entry)
@@ -133,6 +135,12 @@ export function createDesignerService(io: DesignerServiceIo) {
     }
     const reloaded = entry.revision === seenRevision ? undefined : await describeSession(entry)
     return { ok: true, reloaded, conflict }
+  }
+
+  /** Edits made while the file has conflicts could never be saved, so the first one is refused. */
+  async function edit(entry: HostedDesignerSession, work: () => Promise<DesignerResult>) {
+    if (!historyOf(entry).dirty && isUnmerged(entry)) return refuse(conflictMessage(entry))
+    return editReply(entry, await work())
   }
 
   async function write(entry: HostedDesignerSession) {
@@ -183,16 +191,18 @@ export function createDesignerService(io: DesignerServiceIo) {
     command: (sessionId: string, intent: unknown) =>
       withEntry(sessionId, async (entry) => {
         if (!isRecord(intent)) return refuse('a command intent is required')
-        const isBelowSavedPoint = depthOf(entry) < entry.savedPoint
-        const result = await entry.designer.call('execute', intent)
-        if (result.ok && isBelowSavedPoint) entry.savedPoint = UNREACHABLE
-        return editReply(entry, result)
+        return edit(entry, async () => {
+          const isBelowSavedPoint = depthOf(entry) < entry.savedPoint
+          const result = await entry.designer.call('execute', intent)
+          if (result.ok && isBelowSavedPoint) entry.savedPoint = UNREACHABLE
+          return result
+        })
       }),
 
     undo: (sessionId: string) =>
-      withEntry(sessionId, async (entry) => editReply(entry, await entry.designer.call('undo'))),
+      withEntry(sessionId, (entry) => edit(entry, () => entry.designer.call('undo'))),
     redo: (sessionId: string) =>
-      withEntry(sessionId, async (entry) => editReply(entry, await entry.designer.call('redo'))),
+      withEntry(sessionId, (entry) => edit(entry, () => entry.designer.call('redo'))),
 
     async save(sessionId: string): Promise<DesignerSaveResult> {
       const written = await withEntry(sessionId, write)
@@ -282,7 +292,12 @@ function depthOf({ designer }: HostedDesignerSession): number {
   return designer.depths().undo
 }
 
+function unmergedMessage(relPath: string): string {
+  return `${relPath} has merge conflicts — resolve them in the editor first`
+}
+
 function conflictMessage(entry: HostedDesignerSession): string {
+  if (isUnmerged(entry)) return unmergedMessage(entry.relPath)
   return isGone(entry)
     ? `${entry.relPath} was renamed or deleted — restore it under this name to save your edits`
     : `${entry.relPath} changed on disk — undo your edits to load the new version`
@@ -290,6 +305,10 @@ function conflictMessage(entry: HostedDesignerSession): string {
 
 function isGone({ absPath }: HostedDesignerSession): boolean {
   return readTextIfExists(absPath) === null
+}
+
+function isUnmerged({ absPath }: HostedDesignerSession): boolean {
+  return hasConflictMarkers(readTextIfExists(absPath) ?? '')
 }
 
 /** Whether the designer should load the file again. */

@@ -266,6 +266,19 @@ test('a file has one session until it is closed, which follows the file on disk 
   expect(await call('undo')).toEqual({ ok: false, reason: 'unknown designer session "d1"' })
 })
 
+test('while its file has merge conflicts, a session says so and accepts no edit', async () => {
+  const { edit, call, path } = await start().open()
+  writeFileSync(
+    path,
+    TABLE.replace('<Name>T<', '\n<<<<<<< HEAD\n<Name>T<').replace('</Fields>', '$&\n>>>>>>> x\n'),
+  )
+  const reason = `${TABLE_PATH} has merge conflicts — resolve them in the editor first`
+  expect(await call('refresh', { revision: 0 })).toEqual({ ok: true, conflict: reason })
+  expect(await edit(set('f0', 'Label', 'mine'))).toEqual({ ok: false, reason })
+  writeFileSync(path, TABLE.replace('<Name>T<', '<Name>U<'))
+  expect(await call('refresh', { revision: 0 })).toMatchObject({ ok: true, reloaded: { name: 'U' } })
+})
+
 test('a clean session follows its file, and edits keep a changed file from being loaded', async () => {
   const { open } = start()
   const { edit, call, path } = await open()

@@ -53,6 +53,8 @@ export interface GitRequest {
   paths?: string[]
   all?: boolean
   message?: string
+  /** Elements that a resolved project may lack, though one side of the merge has added them. */
+  dropped?: string[]
   /** A branch name. */
   name?: string
   create?: boolean
@@ -69,6 +71,8 @@ export type GitUnstageResult = GitOpResult<{
   keptCount?: number
 }>
 export type GitOpResult<T = unknown> = { isRepo: boolean } & ErrorResult<T>
+/** With `lost`, nothing was staged: the resolved project lacks these elements, which one side has added. */
+export type GitStageResult = GitOpResult | { isRepo: boolean; ok: false; error: string; lost: string[] }
 export type GitCommitResult = GitOpResult<{ oid: string }>
 
 export interface GitBranchList {
@@ -124,7 +128,7 @@ export interface GitPushes {
 export interface GitRequests {
   'git:status': (request: GitRequest) => GitStatusResult
   'git:commit': (request: GitRequest) => GitCommitResult
-  'git:stage': (request: GitRequest) => GitOpResult
+  'git:stage': (request: GitRequest) => GitStageResult
   'git:unstage': (request: GitRequest) => GitUnstageResult
   'git:discard': (request: GitRequest) => GitOpResult
   'git:branch': (request: GitRequest) => GitBranchList

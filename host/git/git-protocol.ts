@@ -18,7 +18,8 @@ type NoArgs = Record<never, never>
 
 export interface RepositoryMethods {
   status: Method<NoArgs, GitStatusResult>
-  stage: Method<{ paths: string[] }, unknown>
+  /** Nothing is staged for a project that lacks other added elements than `dropped`. They are returned. */
+  stage: Method<{ paths: string[]; dropped?: string[] }, { lost?: string[] }>
   stageAll: Method<NoArgs, unknown>
   unstage: Method<{ paths: string[] }, unknown>
   unstageAll: Method<NoArgs, { keptCount?: number }>

@@ -585,6 +585,46 @@ test('staging a submodule resolves its conflict', async () => {
   expect(repo.git('ls-files', '-s', 'ISV')).toBe(`160000 ${nested.git('rev-parse', 'HEAD').trim()} 0\tISV\n`)
 })
 
+const classItem = (name: string) =>
+  `  <XppElement Include="${name}">\n    <AxType>AxClass</AxType>\n  </XppElement>\n`
+const project = (...names: string[]) =>
+  `<Project>\n<ItemGroup>\n${names.map(classItem).join('')}</ItemGroup>\n</Project>\n`
+const tableField = (name: string) => `<AxTableField>\n  <Name>${name}</Name>\n</AxTableField>\n`
+const table = (...names: string[]) =>
+  `<AxTable>\n<Name>T</Name>\n<Fields>\n${names.map(tableField).join('')}</Fields>\n</AxTable>\n`
+
+test.each([
+  ['P.rnrproj', project, 'lacks Theirs, which one side has added'],
+  ['T.xml', table, '<AxTableField> has more than one <Name> (line 9, column 3)'],
+])('%s is not resolved by deleting only the markers', async (path, textOf, refusal) => {
+  const repo = tempRepo({ [path]: textOf('Base') })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ [path]: textOf('Base', 'Theirs') })
+  repo.git('checkout', '-q', 'main')
+  repo.commit({ [path]: textOf('Base', 'Ours') })
+  expect(() => repo.git('merge', 'side')).toThrow()
+  const conflict = readFileSync(join(repo.root, path), 'utf8')
+  repo.write({ [path]: conflict.replace(/^[<=>]{7}.*\n/gm, '') })
+  expect(await git.gitStage([path], repo.root)).toMatchObject(refused(refusal))
+  expect(await git.gitStageAll(repo.root)).toMatchObject(refused(refusal))
+  repo.write({ [path]: textOf('Base', 'Ours', 'Theirs') })
+  expect(await git.gitStage([path], repo.root)).toEqual(OK)
+})
+
+test('an element that one side has added to a project is left out only if the user agrees', async () => {
+  const repo = tempRepo({ 'P.rnrproj': project('Base', 'Old') })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ 'P.rnrproj': project('Base', 'Theirs') })
+  repo.git('checkout', '-q', 'main')
+  repo.commit({ 'P.rnrproj': project('Base', 'Ours') })
+  expect(() => repo.git('merge', 'side')).toThrow()
+  repo.write({ 'P.rnrproj': project('Base', 'Ours') })
+  const lost = ['Theirs']
+  expect(await git.gitStageAll(repo.root)).toEqual(refused('stage it alone'))
+  expect(await git.gitStage(['P.rnrproj'], repo.root)).toEqual({ ...refused('lacks Theirs'), lost })
+  expect(await git.gitStage(['P.rnrproj'], repo.root, lost)).toEqual(OK)
+})
+
 test('a binary conflict is not resolved unasked', async () => {
   const repo = tempRepo({ image: 'base\0' })
   repo.git('checkout', '-qb', 'side')

@@ -10,12 +10,14 @@ import type {
   GitLog,
   GitOpResult,
   GitRequest,
+  GitStageResult,
   GitStatusResult,
   GitUnsharedCommits,
 } from './channels'
 import { gitErrorText } from './error-text'
 import { findRepo } from './find-repo'
 import type { CallGit, GitAuthor } from './git-protocol'
+import { lossText } from './loss-text'
 import { checkRepoPaths } from './repo-paths'
 
 export type GitService = ReturnType<typeof createGitService>
@@ -35,8 +37,7 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
 
   return {
     gitStatus,
-    gitStage: (paths: unknown, root: string) =>
-      change(root, (top) => call('stage', { top, paths: checkRepoPaths(paths) })),
+    gitStage,
     gitStageAll: (root: string) => change(root, (top) => call('stageAll', { top })),
     gitUnstage: (paths: unknown, root: string) =>
       change(root, (top) => call('unstage', { top, paths: checkRepoPaths(paths) })),
@@ -75,6 +76,17 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
       const outcome = await checkInitFolder(root, aotRoot)
       return 'top' in outcome ? call('previewInit', outcome) : null
     },
+  }
+
+  async function gitStage(paths: unknown, root: string, dropped?: string[]): Promise<GitStageResult> {
+    const checked: string[] = []
+    const result = await change(root, (top) => {
+      checked.push(...checkRepoPaths(paths))
+      return call('stage', { top, paths: checked, dropped })
+    })
+    if (!result.ok || !result.lost) return result
+    const { lost } = result
+    return { isRepo: true, ok: false, error: lossText(checked.join(', '), lost), lost }
   }
 
   async function gitStatus(root: string): Promise<GitStatusResult> {

@@ -1,6 +1,6 @@
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
+import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { requireString } from '../bridge/arguments'
 import { relativeToMetadataRoot } from '../disk/inside'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
@@ -78,9 +78,12 @@ export function startGitService(
     ),
   )
   router.handle('git:stage', async (_from, request) => {
-    const { all, paths = [] } = fieldsOf(request)
+    const { all, paths = [], dropped } = fieldsOf(request)
+    const root = await rootOf(request)
     const staged =
-      all === true ? git.gitStageAll(await rootOf(request)) : git.gitStage(paths, await rootOf(request))
+      all === true
+        ? git.gitStageAll(root)
+        : git.gitStage(paths, root, isStringArray(dropped) ? dropped : undefined)
     return shell.finishBeforeQuit('staging changes', staged)
   })
   router.handle('git:unstage', async (_from, request) => {

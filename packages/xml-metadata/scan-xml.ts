@@ -19,10 +19,15 @@ export class XmlError extends Error {
 
   constructor(message: string, text: string, offset: number) {
     super(message)
-    const before = text.slice(0, offset)
-    const lineStart = before.lastIndexOf('\n') + 1
-    this.place = `line ${before.split('\n').length}, column ${offset - lineStart + 1}`
+    this.place = placeOf(text, offset)
   }
+}
+
+/** The line and column of an offset, formatted for display. */
+export function placeOf(text: string, offset: number): string {
+  const before = text.slice(0, offset)
+  const lineStart = before.lastIndexOf('\n') + 1
+  return `line ${before.split('\n').length}, column ${offset - lineStart + 1}`
 }
 
 /** The text's root element with its descendants. Anything after the root is ignored. */

@@ -23,7 +23,7 @@ interface Handlers {
   signal: AbortSignal
   /** Shows the outcome of a request for the repository, and refreshes the panel. */
   report(root: string, request: Promise<GitUnstageResult>): Promise<void>
-  openFile(fullPath: string, takesFocus: boolean): Promise<void>
+  openFile(fullPath: string, takesFocus: boolean, status: GitFileStatus): Promise<void>
 }
 
 interface Action {
@@ -79,6 +79,18 @@ export function changeGroups(status: GitStatusResult, { signal, report, openFile
   const resolve = (change: GitFileChange) => ({
     ...stage(change.path, 'Mark resolved — stage this file'),
     question: lossOfResolving(change),
+    async send() {
+      const result = await git.stage([change.path], root)
+      if (result.ok || !('lost' in result)) return result
+      const agreed = await confirmDialog({
+        id: 'git-confirm',
+        title: 'Mark resolved without these elements?',
+        message: `${result.error}. To keep them, cancel, and add them to the project again.`,
+        okButton: { label: 'Stage' },
+        signal,
+      })
+      return agreed ? git.stage([change.path], root, result.lost) : result
+    },
   })
   const unstageAll = { icon: { svg: removeIcon }, tooltip: 'Unstage all', send: () => git.unstageAll(root) }
   const stageAll = { icon: { svg: addIcon }, tooltip: 'Stage all', send: () => git.stageAll(root) }
@@ -122,7 +134,7 @@ export function changeGroups(status: GitStatusResult, { signal, report, openFile
     )
     return opensDocument(
       row,
-      (takesFocus) => void openFile(`${root}/${path}`, takesFocus).catch(reportUnexpected),
+      (takesFocus) => void openFile(`${root}/${path}`, takesFocus, status).catch(reportUnexpected),
     )
   }
 

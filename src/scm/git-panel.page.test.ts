@@ -50,7 +50,13 @@ await page.evaluate(
       'gitRemote.state': state,
       'gitRemote.sync': { ok: false, kind: 'diverged', error: 'pull failed (diverged)', stderr: ' ', state },
     })
-    document.body.append(createGitPanel(createGitRemotePanel(), () => ['C:\\store\\Fleet\\Last.xml']).element)
+    document.body.append(
+      createGitPanel(
+        createGitRemotePanel(),
+        () => ['C:\\store\\Fleet\\Last.xml'],
+        async (path) => void (document.title = path),
+      ).element,
+    )
   },
   { ...emptyState('/metadata'), isRepo: true, branch: 'main', upstream: 'origin/main', ahead: 1 },
 )
@@ -332,4 +338,26 @@ test('auto-fetch that cannot be switched stays as it is, with the reason', async
   expect(await page.$eval('#git-remote-autofetch-box', (box) => (box as HTMLInputElement).checked)).toBe(
     false,
   )
+})
+
+test('a conflicted project opens, and lacks what one side has added only if the user agrees', async () => {
+  await page.evaluate(() => {
+    const conflicts = [{ path: 'P.rnrproj', status: 'conflict' as const }]
+    const lists = { files: [], staged: [], unstaged: [], conflicts, merging: true }
+    answers['git.status'] = { isRepo: true, root: '/last', branch: 'main', ...lists }
+    answers['git.metadataPath'] = null
+    answers['git.stage'] = (_paths, _root, dropped) =>
+      dropped ? { isRepo: true, ok: true } : { isRepo: true, ok: false, error: 'lacks Car', lost: ['Car'] }
+    push('git.onChanged')
+  })
+  await expect.poll(() => textOf('.git-file .row-path')).toBe('P.rnrproj')
+  await click('.git-file')
+  await expect.poll(() => page.title()).toBe('/last/P.rnrproj')
+  await click('[title^="Mark resolved"]')
+  await page.waitForSelector('#git-confirm')
+  expect(await textOf('#git-confirm .dialog-message')).toContain('lacks Car')
+  await click('#git-confirm .primary')
+  await expect
+    .poll(async () => (await callsOf('git.stage')).at(-1))
+    .toEqual(['git.stage', ['P.rnrproj'], '/last', ['Car']])
 })

@@ -4,6 +4,7 @@ import { createDebounce } from '@tarn-forge/common/debounce'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type {
   GitFileChange,
+  GitFileStatus,
   GitLog,
   GitOperation,
   GitOpResult,
@@ -47,9 +48,13 @@ const MERGE_NOTE =
 
 /**
  * The Source Control section. It shows the repository that the host chooses for all views.
- * `unsavedFiles` returns the paths of the files with unsaved edits.
+ * `unsavedFiles` returns the paths of the files with unsaved edits, and `openPath` opens a file in an editor.
  */
-export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => string[]): View {
+export function createGitPanel(
+  remote: GitRemotePanel,
+  unsavedFiles: () => string[],
+  openPath: (path: string, takesFocus: boolean) => Promise<void>,
+): View {
   const refreshes = createLatest()
   const shownRoot = createShownRoot()
   let workspaceRoot: string | undefined
@@ -305,9 +310,11 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     showOutcome(result.already ? 'already a git repository' : `repository initialized${commit}`)
   }
 
-  async function openFile(fullPath: string, takesFocus: boolean) {
+  async function openFile(fullPath: string, takesFocus: boolean, status: GitFileStatus) {
     const relPath = await bridge.git.metadataPath(fullPath)
     if (relPath) dispatch('xpp:open-file', { relPath, takesFocus })
+    // Conflicts are resolved in the editor, also those of a project file.
+    else if (status === 'conflict') await openPath(fullPath, takesFocus)
     else showOutcome('file is outside the AOT root', true)
   }
 }

@@ -1,9 +1,12 @@
 import { activities } from '../activity-bar/activities'
+import { pathToFileUri } from '../editor/file-uri'
 import type { Workbench } from '../workbench/workbench'
 import { createGitPanel } from './git-panel'
 import { createGitRemotePanel } from './git-remote-panel'
 
-export function startSourceControl({ sideBar, saving }: Workbench): void {
-  const panel = createGitPanel(createGitRemotePanel(), saving.unsavedPaths)
+export function startSourceControl({ sideBar, saving, opener }: Workbench): void {
+  const panel = createGitPanel(createGitRemotePanel(), saving.unsavedPaths, (path, takesFocus) =>
+    opener.openLocation(pathToFileUri(path), undefined, undefined, undefined, () => takesFocus),
+  )
   sideBar.addSection(activities.sourceControl, activities.explorer.id, panel)
 }

@@ -64,7 +64,10 @@ const methods: {
   ) => Promise<RepositoryMethods[M]['result']>
 } = {
   status: ({ top }) => readStatus(top),
-  stage: ({ top, paths }) => change(top, (repo) => stage(repo, paths)),
+  async stage({ top, paths, dropped }) {
+    const lost = await change(top, (repo) => stage(repo, paths, dropped))
+    return lost.length > 0 ? { lost } : {}
+  },
   async stageAll({ top }) {
     const refusals = await change(top, stageAll)
     if (refusals.length > 0) throw new Error(`${refusals.length} not staged: ${refusals[0]}`)

@@ -1,7 +1,10 @@
 import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Commit, Index, Repository } from 'es-git'
+import { hasConflictMarkers } from '../conflict-markers'
 import type { GitAuthor } from '../git-protocol'
+import { lossText } from '../loss-text'
+import { findLostElements, findMergeFault } from './check-resolution'
 import { readIdentities } from './identity'
 import { type StagedVersion, stageVersions } from './index-file'
 import {
@@ -20,8 +23,11 @@ import { readRows, readRowsOf } from './status'
 import { classifyStaged, classifyUnstaged, type StatusRow } from './status-lists'
 import { writeCommit } from './write-commit'
 
-/** Stages the paths in order. The first failure ends it, and the paths before it stay staged. */
-export function stage(repo: Repository, paths: string[]): void {
+/**
+ * Stages the paths in order. The first failure ends it, and the paths before it stay staged. So does a resolved project
+ * that lacks elements which one side has added, unless they are among `dropped`; their names are returned.
+ */
+export function stage(repo: Repository, paths: string[], dropped: string[] = []): string[] {
   requireUnlocked(repo)
   const rows = new Map(readRowsOf(repo, paths).map((row) => [row.path, row]))
   const index = currentIndex(repo)
@@ -30,9 +36,12 @@ export function stage(repo: Repository, paths: string[]): void {
       const row = rows.get(path) ?? rows.get(`${path}/`)
       const refusal = stageRefusal(repo, row?.path ?? path, row)
       if (refusal) throw new Error(refusal)
+      const lost = lostElements(repo, row)
+      if (lost.some((name) => !dropped.includes(name))) return lost
       if (row?.workTree === 'absent') index.removePath(path)
       else addPath(index, path)
     }
+    return []
   } finally {
     index.write()
   }
@@ -48,7 +57,7 @@ export function stageAll(repo: Repository): string[] {
     for (const row of rows) {
       if (!classifyUnstaged(row)) continue
       const { path, workTree } = row
-      const refusal = oneSideRefusal(row) ?? stageRefusal(repo, path, row)
+      const refusal = oneSideRefusal(row) ?? stageRefusal(repo, path, row) ?? lossRefusal(repo, row)
       if (refusal) refusals.push(refusal)
       else if (workTree === 'absent') index.removePath(path)
       else addPath(index, path)
@@ -152,14 +161,27 @@ function oneSideRefusal({ path, deletedBy, isNotMerged, workTree }: StatusRow): 
   return `'${path}' was deleted by ${deletedBy} — stage it alone to keep it, or delete it first`
 }
 
-function stageRefusal(repo: Repository, path: string, row?: StatusRow): string | null {
-  if (row?.index === 'unmerged' && row.workTree !== 'absent' && hasConflictMarkers(workTreePath(repo, path)))
-    return `'${path}' still has conflict markers — resolve the conflict first`
-  return path.endsWith('/') ? nestedRepoRefusal(path) : filterRefusal(repo, path)
+function lossRefusal(repo: Repository, row: StatusRow): string | null {
+  const lost = lostElements(repo, row)
+  return lost.length > 0 ? `${lossText(row.path, lost)} — stage it alone to leave them out` : null
 }
 
-function hasConflictMarkers(file: string): boolean {
-  if (!lstatSync(file).isFile()) return false
-  const text = readFileSync(file, 'latin1')
-  return /^<{7}( |\r?$)/m.test(text) && /^>{7}( |\r?$)/m.test(text)
+const lostElements = (repo: Repository, row?: StatusRow) =>
+  row && isResolvedFile(repo, row) ? findLostElements(repo, row.path) : []
+
+const isResolvedFile = (repo: Repository, { path, index, workTree }: StatusRow) =>
+  index === 'unmerged' && workTree !== 'absent' && lstatSync(workTreePath(repo, path)).isFile()
+
+function stageRefusal(repo: Repository, path: string, row?: StatusRow): string | null {
+  if (row && isResolvedFile(repo, row)) {
+    if (hasConflictMarkers(readFileSync(workTreePath(repo, path), 'latin1')))
+      return `'${path}' still has conflict markers — resolve the conflict first`
+    const fault = findMergeFault(repo, path)
+    if (fault) {
+      const lost = findLostElements(repo, path)
+      const loss = lost.length > 0 ? `. ${lossText(path, lost)}` : ''
+      return `'${path}' was not merged correctly: ${fault}${loss}`
+    }
+  }
+  return path.endsWith('/') ? nestedRepoRefusal(path) : filterRefusal(repo, path)
 }

@@ -77,6 +77,7 @@ function insertions(anchors: Item[], added: ProjectElementRef[], newline: string
   )
 }
 
+/** The order is the same on every computer, whatever its language. */
 function compareNames(a: ProjectElementRef, b: ProjectElementRef): number {
   const [first, second] = [a, b].map(({ name }) => name.toLowerCase()) as [string, string]
   return first < second ? -1 : first > second ? 1 : 0
