@@ -243,7 +243,7 @@ test('branches are created, switched and deleted; a refused switch changes nothi
   expect(await git.gitDeleteBranch('Side', repo.root)).toEqual(refused('checked-out'))
 
   repo.write({ b: 'local' })
-  expect(await git.gitCheckout('main', false, repo.root)).toEqual(refused('overwrite local changes'))
+  expect(await git.gitCheckout('main', false, repo.root)).toEqual(refused('would be overwritten'))
   repo.write({ b: 'side', '.git/index.lock': '' })
   expect(await git.gitCheckout('main', false, repo.root)).toEqual(refused('index.lock'))
   expect(read(repo, 'a')).toBe('side')

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { type CheckoutOptions, isValidBranchName, type Repository, type Tree } from 'es-git'
+import { isValidBranchName, type Repository, type Tree } from 'es-git'
 import { resolveGitExe } from '../../git-remote/git-process'
 import type { GitLogEntry, GitUnsharedCommits } from '../channels'
 import { hasSubmodules } from './index-file'
@@ -117,29 +117,26 @@ async function switchFiles(repo: Repository, name: string) {
   const changes = changedFiles(repo, tree)
   const paths = new Set(changes.map(({ path }) => path))
   const gitExe = resolveGitExe()
+  const switchByGit =
+    gitExe && (() => undoableSwitch(repo, target, paths, () => switchWithGit(repo, gitExe, name, paths)))
   const obstacle = findObstacle(repo, changes)
-  if (gitExe && (obstacle || changesAttributes(paths))) {
-    await undoableSwitch(repo, target, paths, () => switchWithGit(repo, gitExe, name, paths))
-    return
-  }
+  if (switchByGit && (obstacle || changesAttributes(paths) || changesLetterCase(paths))) return switchByGit()
   if (obstacle) throw new Error(obstacle)
-  const checkoutTree = (options: CheckoutOptions) => {
-    try {
-      repo.checkoutTree(tree.asObject(), { safe: true, ...options })
-    } catch (error) {
-      if (!/prevents? checkout/.test(messageOf(error))) throw error
-      const reason = `switching to '${name}' would overwrite local changes — commit or discard them first`
-      throw new Error(reason, { cause: error })
-    }
+  try {
+    await undoableSwitch(repo, target, paths, () => {
+      repo.checkoutTree(tree.asObject(), { safe: true })
+      // The other branch may have other attributes, which count from now on.
+      if (changesAttributes(paths))
+        for (const path of paths) if (tree.getPath(path)) requireUnfiltered(repo, path)
+      repo.setHead(target)
+    })
+  } catch (error) {
+    if (!/prevents? checkout/.test(messageOf(error))) throw error
+    // Git refuses fewer switches, and names the files.
+    if (switchByGit) return switchByGit()
+    const reason = `switching to '${name}' would overwrite local changes — commit or discard them first`
+    throw new Error(reason, { cause: error })
   }
-  checkoutTree({ dryRun: true })
-  await undoableSwitch(repo, target, paths, () => {
-    checkoutTree({})
-    // The other branch may have other attributes, which count from now on.
-    if (changesAttributes(paths))
-      for (const path of paths) if (tree.getPath(path)) requireUnfiltered(repo, path)
-    repo.setHead(target)
-  })
 }
 
 interface ChangedFile {
@@ -183,6 +180,9 @@ function findObstacle(repo: Repository, changes: ChangedFile[]): string | undefi
 }
 
 const needsGit = (cause: string) => `${cause} — switching branches needs git then, which was not found`
+
+const changesLetterCase = (paths: Set<string>) =>
+  new Set([...paths].map((path) => path.toLowerCase())).size < paths.size
 
 const changesAttributes = (paths: Set<string>) =>
   [...paths].some((path) => posix.basename(path) === '.gitattributes')
