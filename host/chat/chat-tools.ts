@@ -62,7 +62,7 @@ export function createChatTools(
   const files = createMetadataFiles({
     ...deps,
     getAotRoot: aot.getAotRoot,
-    findNamesake: (wanted) => findNamesake(aot.aotIndexRequest, wanted),
+    findNamesake: (wanted) => findNamesake(aot, wanted),
     findDataSourceFields: (table) => findFieldsIfIndexed(access, table),
     signal,
   })

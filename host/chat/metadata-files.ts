@@ -12,7 +12,7 @@ import { saveText } from '../files/save-text'
 import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import { scanModels } from '../models/descriptors'
-import { checkNameIsFree, type FindNamesake } from '../scaffold/taken-names'
+import { checkNewName, type FindNamesake } from '../scaffold/taken-names'
 import type { KnownFiles } from './known-files'
 
 export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
@@ -92,7 +92,7 @@ export function createMetadataFiles({
       ),
     )
     const proposed = await runTextTask('proposeText', target.relPath, current, fields, tableFields)
-    if (current === null) await checkNameIsFree(findNamesake, newNameOf(target))
+    if (current === null) await checkNewName(findNamesake, newNameOf(target))
     if (shown && shown.current !== current) {
       const isKept =
         shown.current !== null &&
@@ -137,7 +137,7 @@ export function createMetadataFiles({
 
 function newNameOf({ relPath }: Target) {
   const [, model = '', type = '', file = ''] = relPath.split(sep)
-  return { model, type, name: file.replace(/\.xml$/i, ''), relPath }
+  return { model, type, name: file.replace(/\.xml$/i, '') }
 }
 
 function changedError(path: string) {

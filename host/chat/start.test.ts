@@ -324,6 +324,8 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [write('Fleet/Fleet/Maps/Car.xml'), 'does not exist'],
     [newClass('Fleet/AxClass/Bus.xml'), 'does not exist'],
     [newClass('Fleet/Fleet/AxClass/Cust.xml', 'Cust'), 'already exists in model "Base"'],
+    [newClass('Fleet/Fleet/AxClass/1abc.xml', '1abc'), 'must match'],
+    [newClass('Fleet/Fleet/AxClass/class.xml', 'class'), 'reserved word'],
     [newClass('Fleet/Fleet/AxMap/Bus.xml'), 'belong in the folder AxClass'],
     [call('metadata_write', { path: CAR, model: { name: 'Car' } }), 'nothing was written'],
     [call('metadata_write', { path: CAR, model: { declaration: 'class Car\b{}' } }), 'U+0008'],

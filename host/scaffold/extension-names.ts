@@ -1,3 +1,4 @@
+import { MAX_ELEMENT_NAME_LENGTH, withNameEnd } from '@tarn-forge/common/xpp-names'
 import type { ScaffoldKind } from '@tarn-forge/scaffolding'
 
 /** More elements of one kind than a target ever has. */
@@ -21,7 +22,11 @@ export function extensionElementType(kind: ScaffoldKind): string {
 }
 
 function nameFor(kind: ScaffoldKind, target: string, number: number | ''): string {
-  if (kind === 'tableExtension') return `${target}.Extension${number}`
+  if (kind === 'tableExtension') {
+    // The whole name of the table has to stay.
+    const room = MAX_ELEMENT_NAME_LENGTH - `${target}.${number}`.length
+    return `${target}.${'Extension'.slice(0, Math.max(room, 1))}${number}`
+  }
   // The platform recognizes extension classes by the end of their name.
-  return kind === 'eventHandler' ? `${target}EventHandler${number}` : `${target}${number}_Extension`
+  return withNameEnd(target, kind === 'eventHandler' ? `EventHandler${number}` : `${number}_Extension`)
 }

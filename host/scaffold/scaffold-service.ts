@@ -24,7 +24,7 @@ import { findExtensionTarget, readTargetCode } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
 import { checkIdentifiers, checkNames, readKind, readScaffoldRequest } from './scaffold-request'
-import { checkNameIsFree, type FindNamesake, findNamesake } from './taken-names'
+import { checkNewName, type FindNamesake, findNamesake } from './taken-names'
 
 /** What is needed to read the element that an extension refers to. */
 export type TargetSources = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
@@ -79,20 +79,18 @@ export async function scaffold(
 export async function proposeName(
   kindValue: unknown,
   targetValue: unknown,
-  {
-    aotIndexRequest,
-    getActiveModelAnchor,
-  }: Pick<ScaffoldSources, 'aotIndexRequest' | 'getActiveModelAnchor'>,
+  sources: Pick<ScaffoldSources, 'getAotRoot' | 'aotIndexRequest' | 'getActiveModelAnchor'>,
 ): Promise<string> {
   const kind = readKind(kindValue)
   const targetName = optionalString(targetValue) ?? ''
-  const target = await findExtensionTarget(aotIndexRequest, targetName, extendedTypes(kind)).catch(() => null)
+  const types = extendedTypes(kind)
+  const target = await findExtensionTarget(sources.aotIndexRequest, targetName, types).catch(() => null)
   const type = extensionElementType(kind)
-  const model = (await getActiveModelAnchor()).activeModel ?? ''
+  const model = (await sources.getActiveModelAnchor()).activeModel ?? ''
   return pickFreeName(
     kind,
     target?.name ?? targetName,
-    async (name) => (await findNamesake(aotIndexRequest, { type, name, model })) !== undefined,
+    async (name) => (await findNamesake(sources, { type, name, model })) !== undefined,
   )
 }
 
@@ -124,12 +122,12 @@ async function generateAndWrite(
   root: string,
   request: ScaffoldRequest,
   facts: TargetFacts | null | undefined,
-  { aotIndexRequest, changeFiles }: Pick<ScaffoldSources, 'aotIndexRequest' | 'changeFiles'>,
+  sources: Pick<ScaffoldSources, 'getAotRoot' | 'aotIndexRequest' | 'changeFiles'>,
 ): Promise<ScaffoldResult> {
   checkNames(request)
   const { packageFolder, modelFolder } = await findModelFolder(root, request.model, request.module)
   const type = extensionElementType(request.kind)
-  const findTaken: FindNamesake = (wanted) => findNamesake(aotIndexRequest, wanted)
+  const findTaken: FindNamesake = (wanted) => findNamesake(sources, wanted)
   const pathOf = (name: string) => join(packageFolder, modelFolder, type, `${name}.xml`)
   // The index lists a new file only after a moment.
   const isTaken = async (name: string) =>
@@ -140,9 +138,9 @@ async function generateAndWrite(
   const extensionName = request.extensionName ?? (await pickFreeName(request.kind, target, isTaken))
   const { fileName, xml } = generateElement({ ...request, extensionName }, facts)
   const relPath = pathOf(extensionName)
-  await checkNameIsFree(findTaken, { type, name: extensionName, model: modelFolder, relPath })
+  await checkNewName(findTaken, { type, name: extensionName, model: modelFolder })
   const fullPath = resolveInside(root, relPath)
-  await changeFiles(() => createFiles([{ path: fullPath, content: xml }]))
+  await sources.changeFiles(() => createFiles([{ path: fullPath, content: xml }]))
   return { fileName, relPath, fullPath }
 }
 

@@ -221,6 +221,7 @@ test('a further extension or handler of a target gets the next free name', async
   for (const request of requests) names.push((await generate(request)).fileName)
   expect(names).toEqual(['CarEventHandler1.xml', 'Car1_Extension.xml', 'Cust.Extension1.xml'])
   expect(await propose('cocWrapper', 'taken')).toBe('taken1_Extension')
+  expect(await propose('cocWrapper', 'C'.repeat(77))).toBe(`${'C'.repeat(71)}_Extension`)
 })
 
 test('of several elements with one name, the one that the model can extend is the target', async () => {

@@ -1,10 +1,13 @@
-import { findModel, includesName, sameName } from '@tarn-forge/common/model-rules'
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { findModel, includesName } from '@tarn-forge/common/model-rules'
+import { findElementNameProblem, shareNames } from '@tarn-forge/common/xpp-names'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { AotService } from '../aot/aot-service'
 import { extensibleModels } from './extension-target'
 
-type IndexRequest = AotService['aotIndexRequest']
+type Aot = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>
 
 export interface NewName {
   type: string
@@ -17,24 +20,26 @@ export type FindNamesake = (wanted: NewName) => Promise<IndexElementRow | undefi
 
 /** Returns the element because of which the name can't be used, if there is one. */
 export async function findNamesake(
-  aotIndexRequest: IndexRequest,
+  { getAotRoot, aotIndexRequest }: Aot,
   { type, name, model }: NewName,
 ): Promise<IndexElementRow | undefined> {
   // Without an index, only files in the same folder can be recognized.
   const found = await aotIndexRequest('findElements', { name }).catch(() => [])
   for (const element of found) {
-    if (!sameName(element.type, type)) continue
+    if (!shareNames(element.type, type)) continue
+    // The index can still list an element that was renamed or deleted a moment ago.
+    if (!existsSync(resolve(getAotRoot(), element.file_path))) continue
     if (!model || (await areUsedTogether(aotIndexRequest, model, element.model))) return element
   }
   return undefined
 }
 
 /**
- * Whether some model can use the elements of both, so that two of a type can't have the same name. Variants for
+ * Whether some model can use the elements of both, so that they can't have the same name. Variants for
  * different customers can be side by side in one folder. Microsoft's models are always installed.
  */
 export async function areUsedTogether(
-  aotIndexRequest: IndexRequest,
+  aotIndexRequest: Aot['aotIndexRequest'],
   model: string,
   other: string,
 ): Promise<boolean> {
@@ -51,17 +56,18 @@ export async function areUsedTogether(
   )
 }
 
-/** Throws if a file other than `relPath` keeps the element from getting this name. */
-export async function checkNameIsFree(
-  find: FindNamesake,
-  { relPath, ...wanted }: NewName & { relPath: string },
-): Promise<void> {
+/** Throws if the name doesn't fit the type, or if another element keeps the new one from getting it. */
+export async function checkNewName(find: FindNamesake, wanted: NewName): Promise<void> {
+  const problem = findElementNameProblem(wanted.type, wanted.name)
+  if (problem) throw new Error(`the name "${wanted.name}" ${problem}`)
   const namesake = await find(wanted)
-  // The index may still list a file that has just been deleted.
-  if (namesake && !sameName(namesake.file_path, relPath.replaceAll('\\', '/')))
-    throw new Error(takenNameMessage(namesake))
+  if (namesake) throw new Error(takenNameMessage(namesake))
 }
 
-export function takenNameMessage({ type, name, model }: IndexElementRow): string {
+export function takenNameMessage({
+  type,
+  name,
+  model,
+}: Pick<IndexElementRow, 'type' | 'name' | 'model'>): string {
   return `${type} "${name}" already exists in model "${model}"; names are unique over all models that are used together`
 }

@@ -98,10 +98,10 @@ const request = (wizardId: string, params: object, target = {}) => ({
   wizardId,
   model: 'Suite',
   module: 'Fleet',
-  params: { name: 'New', ...params },
+  params: { name: 'Fresh', ...params },
   ...target,
 })
-const menuItem = (menu: string, name = 'New') =>
+const menuItem = (menu: string, name = 'Fresh') =>
   request('menu', { name, object: 'Job', kind: 'action', placement: { mode: 'existing', menu } })
 const newEdts = (...names: string[]) =>
   request('table', { fields: names.map((name) => ({ name, newEdt: { name } })) })
@@ -111,7 +111,7 @@ test('a commit writes the previewed bytes, and only once when it is sent twice',
   const privilege = request('security', { label: 'é & <', duty: { name: 'Duty' } })
   const previewed = await preview(privilege)
   if (!previewed.ok) throw new Error(previewed.reason)
-  const relPaths = ['AxSecurityPrivilege/New.xml', 'AxSecurityDuty/Duty.xml'].map((path) =>
+  const relPaths = ['AxSecurityPrivilege/Fresh.xml', 'AxSecurityDuty/Duty.xml'].map((path) =>
     join('Suite/Fleet', path),
   )
 
@@ -134,7 +134,7 @@ test.each<[unknown, string]>([
   [request('class', { name: '' }), 'builder for wizard "class" failed: params.name is required'],
   [request('class', {}, { module: 'BASE' }), 'is a Microsoft model'],
   [request('class', {}, { model: 'suite', module: 'NoDescriptor' }), 'is a Microsoft model'],
-  [request('class', {}, { model: '..' }), 'New.xml leaves the metadata root'],
+  [request('class', {}, { model: '..' }), 'Fresh.xml leaves the metadata root'],
   [request('class', { name: '..\\Up' }), 'leaves the metadata root'],
   [request('class', {}, { model: 'Flet' }), 'refused: there is no package folder "Flet"'],
   [request('class', { name: 'Taken' }), '1 target file(s) already exist'],
@@ -144,6 +144,7 @@ test.each<[unknown, string]>([
   ],
   [request('table', { fields: [{ name: 'F', edt: 'Flag' }] }), 'EDT "Flag": index not ready'],
   [newEdts('Id', 'ID'), 'ID.xml twice'],
+  [newEdts('FRESH'), `the new AxTable "Fresh" and the new AxEdt can't have the same name`],
   [newEdts('Id'), 'AxEdt is not a folder'],
   [menuItem('Main'), 'Microsoft menus are never edited'],
   [menuItem('MAIN'), 'Microsoft menus are never edited'],
@@ -161,7 +162,7 @@ test('after the click, a switch to another metadata folder changes nothing', asy
   const committed = commit(request('security', {}))
   switchRoot(other)
   expect(await committed).toMatchObject({ ok: true })
-  expect(read('Suite/Fleet/AxSecurityPrivilege/New.xml')).toContain('<Name>New</Name>')
+  expect(read('Suite/Fleet/AxSecurityPrivilege/Fresh.xml')).toContain('<Name>Fresh</Name>')
   expect(readdirSync(other, { recursive: true })).not.toContain(join('Suite', 'Fleet'))
 })
 
@@ -215,6 +216,9 @@ test('unknown folders and names that another model has are reported before the p
   const basics = { model: 'suite', module: 'fleet', name: 'car', type: 'AxTable' }
   expect(await check(basics)).toEqual({
     name: 'AxTable "Car" already exists in model "Base"; names are unique over all models that are used together',
+  })
+  expect(await check({ ...basics, type: 'AxClass' })).toEqual({
+    name: expect.stringContaining('AxTable "Car" already exists'),
   })
   expect(await check({ ...basics, type: 'AxForm' })).toEqual({})
   expect(await check({ ...basics, model: 'Suit', name: '' })).toEqual({

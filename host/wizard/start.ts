@@ -28,7 +28,7 @@ export function startWizardService(
       runTextTask,
       changeFiles,
       findElements: async (filter) => (await sources.aotIndexRequest('elements', filter)).elements,
-      findNamesake: (wanted) => findNamesake(sources.aotIndexRequest, wanted),
+      findNamesake: (wanted) => findNamesake(sources, wanted),
       resolvePlacement: (request) => resolveExtensionPlacement(request, sources),
       reindex: sources.reindexFiles,
       log: (line) => status.logLine('aot', `[wizard] ${line}`),

@@ -1,6 +1,8 @@
 import { join } from 'node:path'
+import { sameName } from '@tarn-forge/common/model-rules'
 import { isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { shareNames } from '@tarn-forge/common/xpp-names'
 import type { GeneratedFile } from '@tarn-forge/scaffolding'
 import { MENU_ITEM_KINDS } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import { oneOf, type Params, usableText } from '@tarn-forge/scaffolding/builders/params'
@@ -9,7 +11,7 @@ import type { MetadataAccess } from '../designer/related-elements'
 import { readTextFileVerbatim } from '../disk/text-file'
 import { findModelFolder } from '../models/destination'
 import type { ExtensionPlacementRequest, ExtensionPlacementResult } from '../scaffold/scaffold-precondition'
-import { checkNameIsFree, type FindNamesake } from '../scaffold/taken-names'
+import { checkNewName, type FindNamesake } from '../scaffold/taken-names'
 import type { GeneratedFilePreview, WizardFile, WizardGenerateRequest } from './channels'
 import { findCustomMenuFile, locate, writableModelGate } from './model-folders'
 import { attempt, Refusal, refuseUnless } from './refusal'
@@ -64,17 +66,21 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
     if (plan.files.some((other) => other.relPath.toLowerCase() === relPath.toLowerCase())) {
       throw new Refusal(`${subject} produced ${relPath} twice`)
     }
-    plan.files.push({ ...file, relPath, fullPath: join(root, relPath) })
-    if (exists) plan.existing.push(relPath)
-    else
-      await refuseUnless(() =>
-        checkNameIsFree(deps.findNamesake, {
-          type: file.axFolder,
-          name: nameOf(file),
-          model: module,
-          relPath,
-        }),
+    const namesake = plan.files.find(
+      (other) => sameName(nameOf(other), nameOf(file)) && shareNames(other.axFolder, file.axFolder),
+    )
+    if (namesake) {
+      throw new Refusal(
+        `refused: the new ${namesake.axFolder} "${nameOf(namesake)}" and the new ${file.axFolder} can't have the same name`,
       )
+    }
+    plan.files.push({ ...file, relPath, fullPath: join(root, relPath) })
+    if (exists) {
+      plan.existing.push(relPath)
+      continue
+    }
+    const name = nameOf(file)
+    await refuseUnless(() => checkNewName(deps.findNamesake, { type: file.axFolder, name, model: module }))
   }
   if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(deps.runTextTask, root, params)
   return plan

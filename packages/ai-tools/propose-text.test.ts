@@ -202,14 +202,13 @@ test.each([
 )
 
 test.each([
-  ['My Class', [], 'must match'],
-  ['1abc', [], 'must match'],
-  ['class', [], 'reserved word'],
-  ['Car', ['void a() {}', 'void A() {}'], 'method "a" twice'],
-  ['Car', ['void other() {}'], 'declares "other"'],
-])('a new class %s with the methods %j is refused', (name, sources, reason) => {
+  [['void a() {}', 'void A() {}'], 'method "a" twice'],
+  [['void other() {}'], 'declares "other"'],
+])('a new class with the methods %j is refused', (sources, reason) => {
   const methods = sources.map((source, index) => ({ name: 'aA'.charAt(index), source }))
-  expect(() => proposeText(`AxClass/${name}.xml`, null, { type: 'AxClass', name, methods })).toThrow(reason)
+  expect(() => proposeText('AxClass/Car.xml', null, { type: 'AxClass', name: 'Car', methods })).toThrow(
+    reason,
+  )
 })
 
 test.each([
@@ -220,6 +219,7 @@ test.each([
   [table('A'), { methods: [{ name: 'find' }] }, 'needs a source'],
   [table('A'), { fields: [{ name: 'B' }] }, 'has no "fields"'],
   [table('A'), fields({ DataField: 'A', remove: true }), 'only on list items with a Name'],
+  [table('A'), fields({ ...fieldType, Name: 'ModifiedBy' }), 'if its property ModifiedBy is Yes'],
   [table('A'), fields({ Name: 'B' }), 'needs "@_i:type": AxTableFieldContainer'],
   ['<AxForm><Name>Car</Name></AxForm>', { declaration: 'class Car {}' }, 'its method "classDeclaration"'],
   ['<AxMenu><Name>Car</Name></AxMenu>', { methods: [] }, 'has no "methods"'],

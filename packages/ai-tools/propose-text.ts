@@ -1,6 +1,6 @@
-import { sameName } from '@tarn-forge/common/model-rules'
+import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
-import { findNameProblem } from '@tarn-forge/common/xpp-names'
+import { findFieldNameProblem } from '@tarn-forge/common/xpp-names'
 import { findMethodName } from '@tarn-forge/scaffolding/signature'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
 import { type TableFields, withTableFields } from '@tarn-forge/xml-metadata/data-source-fields'
@@ -70,10 +70,6 @@ type SentFields = ValueOf<typeof RECORD_SCHEMA>
 /** The types that can be created without a tree. */
 const TYPED_ROOTS = ['AxClass', 'AxEnum', 'AxEdt']
 
-/** The elements that X++ names, or that are otherwise created under the same rules. */
-const NAMED_IN_CODE =
-  /^Ax(Class|DataEntityView|Edt|Enum|Form|Map|Menu|MenuItem\w+|Query|Report|Security(Duty|Privilege|Role)|Table|View)$/
-
 const DATA_SOURCE_TAG = 'AxFormDataSource'
 
 /** Parts of a record that was read, which the model may send back but which are never written. */
@@ -133,12 +129,9 @@ export function proposeText(
   const name = rootNameOf(tag, tree)
   // A file whose name or folder already differs from its element's can still be changed.
   if (current === null) checkFolder(path, tag)
-  if (current === null || name !== (stored.name || rootNameOf(tag, stored.raw))) {
-    checkFileName(path, name)
-    const problem = NAMED_IN_CODE.test(tag) ? findNameProblem(name) : undefined
-    if (problem) throw new Error(`the name "${name}" ${problem}`)
-  }
+  if (current === null || name !== (stored.name || rootNameOf(tag, stored.raw))) checkFileName(path, name)
   checkMethods(tree[tag], existing?.methods)
+  checkFieldNames(tree[tag], existing?.raw?.[tag])
   // A copy under a new name still has the old one in its class header, which doesn't compile.
   return current === null ? renameDeclaration(proposed, undefined, name) : proposed
 }
@@ -223,6 +216,17 @@ function checkMethods(root: XmlValue | undefined, stored: MetadataRecord['method
       throw new Error(`the source of the method "${name}" declares "${declared}"`)
     if (methods.filter((method) => sameName(method.name, name)).length > 1)
       throw new Error(`the element would have the method "${name}" twice`)
+  }
+}
+
+/** Checks the new fields of a table or its extension. */
+function checkFieldNames(root: XmlValue | undefined, stored: XmlValue | undefined) {
+  const namesIn = (element: XmlValue | undefined) =>
+    isNode(element) ? nodesOf(element.Fields, 'AxTableField').map(({ Name }) => textOf(Name)) : []
+  const storedNames = namesIn(stored)
+  for (const name of namesIn(root)) {
+    const problem = includesName(storedNames, name) ? undefined : findFieldNameProblem(name)
+    if (problem) throw new Error(problem)
   }
 }
 

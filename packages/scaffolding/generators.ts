@@ -1,3 +1,4 @@
+import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { XMLNS_I, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import { serializeDocument } from '@tarn-forge/xml-metadata/write-xml'
 import { oneOf } from './builders/params'
@@ -49,7 +50,7 @@ export interface ScaffoldFieldSpec {
 const DEFAULT_STRING_SIZE = 30
 
 function classExtensionName(className: string): string {
-  return className.endsWith('_Extension') ? className : `${className}_Extension`
+  return className.endsWith('_Extension') ? className : withNameEnd(className, '_Extension')
 }
 
 function tableExtensionName(tableName: string, suffix = 'Extension'): string {
@@ -69,7 +70,7 @@ export function generateClassExtension({
 
 export function generateEventHandler({
   targetClass,
-  className = `${targetClass}EventHandler`,
+  className = withNameEnd(targetClass, 'EventHandler'),
   methodSource,
 }: EventHandlerClassOptions): GeneratedFile {
   return generateClass(className, `class ${className}`, [methodSource])

@@ -172,7 +172,7 @@ test.each([
 
 test.each([
   ['class', 'name=ttsBegin', ['Class name is an X++ reserved word.']],
-  ['class', `name=${'A'.repeat(41)}`, ['Class name must be 40 characters or fewer.']],
+  ['class', `name=${'A'.repeat(82)}`, ['Class name must be 81 characters or fewer.']],
   ['class', '> attribute=MyAttr', ['Attribute must look like AttributeName(arguments).']],
   [
     'class',

@@ -12,9 +12,11 @@ import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { renameDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import { expect, test, vi } from 'vitest'
+import type { AotService } from '../../aot/aot-service'
+import type { ModelGraphReply } from '../../aot/index-protocol'
 import { createFileChangeLock } from '../../disk/change-files'
+import { findNamesake } from '../../scaffold/taken-names'
 import { runInThisThread } from '../../text-tasks/text-tasks'
-
 import { emptyProjectData, type ProjectData, serializeProject } from '../rnrproj'
 import { createElementOps, type ElementOpsDependencies } from './element-ops'
 
@@ -48,8 +50,12 @@ const projectText = (className: string | null, properties: Partial<ProjectData> 
 const FOO = { name: 'Foo', axType: 'AxClass' }
 const CLASSES = 'Pkg/Mine/AxClass'
 
-function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
+function setUp(
+  overrides: Partial<ElementOpsDependencies> = {},
+  modelGraph: ModelGraphReply = { ready: false, models: [], references: [] },
+) {
   const files = {
+    'Pkg/Mine/AxEnum/Status.xml': '<AxEnum><Name>Status</Name></AxEnum>',
     'Pkg/Mine/AxTable/Foo.xml': '<AxTable><Name>Foo</Name></AxTable>',
     [`${CLASSES}/Foo.xml`]: classXml('Foo'),
     [`${CLASSES}/Broken.xml`]: '<AxClass><Name>Broken',
@@ -79,14 +85,17 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
   })
   const bin = tempFolder()
   const spies = { broadcast: vi.fn(), reportFileChanges: vi.fn() }
+  const findElements = async (name: string) => index.filter((row) => row.name === name)
+  const aotIndexRequest = (async (method: string, args?: { name: string }) =>
+    method === 'findElements' ? findElements(args!.name) : modelGraph) as AotService['aotIndexRequest']
   const ops = createElementOps({
     aotRoot: () => root,
     workspaceRoot: () => workspace,
     activeProjectPath: () => null,
     findOtherModelCopy: async () => null,
-    findElements: async (name) => index.filter((row) => row.name === name),
+    findElements,
     mutationUnavailable: () => undefined,
-    areUsedTogether: async () => true,
+    findNamesake: (wanted) => findNamesake({ getAotRoot: () => root, aotIndexRequest }, wanted),
     trash: async (path) => renameSync(path, join(bin, 'trashed')),
     reindexFiles: () => Promise.reject(new Error('index not ready')),
     reindexAll: async () => {},
@@ -226,7 +235,9 @@ test.each([
   [{ name: 'Cust.Fleet', newName: 'Fleet' }, 'must begin with "Cust."'],
   [{ name: 'Cust.Fleet', newName: 'Cust.a..b' }, 'what follows "Cust." must be an identifier'],
   [{ newName: 'LOCKED' }, `LOCKED.xml already exists in ${CLASSES}`],
-  [{ newName: 'Theirs' }, 'a AxClass named Theirs already exists in model "Core"'],
+  [{ newName: 'Theirs' }, 'AxClass "Theirs" already exists in model "Core"'],
+  [{ newName: 'Status' }, 'AxEnum "Status" already exists in model "Mine"'],
+  [{ newName: 'F'.repeat(82) }, 'must be 81 characters or fewer'],
   [{ name: 'Broken' }, 'the XML <Name> rewrite was refused'],
   [{ name: 'Foo_Extension' }, 'the name of an extension class must end in "_Extension"'],
 ])('the rename %j is refused', async (request, reason) => {
@@ -263,7 +274,16 @@ test('of two overlapping renames one wins, and a name that only the index still 
 })
 
 test('a rename may take a name from a model that is never used together with this one', async () => {
-  const { ops } = setUp({ areUsedTogether: async (model, other) => model !== 'Mine' || other !== 'Core' })
+  const models = ['Mine', 'Core'].map((name) => ({
+    name,
+    module: name,
+    descriptor_path: `${name}/Descriptor/${name}.xml`,
+    publisher: null,
+    layer: null,
+    display_name: null,
+    version: null,
+  }))
+  const { ops } = setUp({}, { ready: true, models, references: [] })
   expect(await ops.renameElement({ ...FOO, newName: 'Theirs' })).toMatchObject({ ok: true })
 })
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, posix, resolve } from 'node:path'
+import { basename, posix } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { checkIdentifier, sameName } from '@tarn-forge/common/model-rules'
@@ -11,6 +11,7 @@ import type { ChangeFiles } from '../../disk/change-files'
 import { type FileOperation, runFileOperation } from '../../disk/file-operation'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
 import type { ReportFileChanges } from '../../explorer/report-file-changes'
+import { checkNewName, type FindNamesake } from '../../scaffold/taken-names'
 import type { ElementDeleteRequest, ElementOpResult, ElementRenameRequest } from '../channels'
 import {
   type GateDependencies,
@@ -27,8 +28,7 @@ import {
 
 export interface ElementOpsDependencies extends GateDependencies, RewriteDependencies {
   changeFiles: ChangeFiles
-  /** Whether some model can use the elements of both, so that two of a type can't have the same name. */
-  areUsedTogether(model: string, other: string): Promise<boolean>
+  findNamesake: FindNamesake
   trash(path: string): Promise<void>
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
@@ -81,16 +81,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       `an element file named ${newName}.xml already exists in ${folder} — rename refused`,
     )
     if (existsSync(target)) return fileExists
-    // The index can still list an element that was renamed or deleted a moment ago.
-    const namesakes = (await deps.findElements(newName)).filter(
-      ({ type, file_path }) => sameName(type, element.type) && existsSync(resolve(root, file_path)),
-    )
-    for (const { model } of namesakes) {
-      if (await deps.areUsedTogether(element.model, model))
-        return refuse(
-          `a ${element.type} named ${newName} already exists in model "${model}" — rename refused`,
-        )
-    }
+    await checkNewName(deps.findNamesake, { type: element.type, name: newName, model: element.model })
 
     const planRewrites = await prepareRewrites(gated, newName)
     return deps.changeFiles(async () => {
@@ -218,13 +209,13 @@ function checkRenameRequest(
   }
   const invalid = validateName(newName)
   if (invalid) return refuse(`invalid new element name: ${invalid}`)
-  const misnamed = checkNewName(name, newName)
+  const misnamed = checkNameForm(name, newName)
   if (misnamed) return refuse(`invalid new element name: ${misnamed}`)
   return sameName(name, newName) ? refuse('the new name equals the current name — nothing to do') : undefined
 }
 
 /** An extension such as "CustTable.Fleet" is named after the element that it extends. */
-function checkNewName(name: string, newName: string): string | undefined {
+function checkNameForm(name: string, newName: string): string | undefined {
   const extended = name.slice(0, name.indexOf('.') + 1)
   if (!extended) return checkIdentifier('an element name', newName)
   if (!sameName(newName.slice(0, extended.length), extended))

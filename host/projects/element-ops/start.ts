@@ -1,7 +1,7 @@
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../../aot/aot-service'
 import type { HostContext } from '../../host-context'
-import { areUsedTogether } from '../../scaffold/taken-names'
+import { findNamesake } from '../../scaffold/taken-names'
 import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
@@ -36,7 +36,7 @@ export function startElementOpsService(
         findElements: (name) => deps.aotIndexRequest('findElements', { name }).catch(() => []),
         mutationUnavailable: () =>
           openContext.current().environment.kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
-        areUsedTogether: (model, other) => areUsedTogether(deps.aotIndexRequest, model, other),
+        findNamesake: (wanted) => findNamesake(deps, wanted),
         trash: shell.moveToRecycleBin,
         reindexFiles: deps.reindexFiles,
         reindexAll: deps.reindexAot,

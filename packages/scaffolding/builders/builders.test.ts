@@ -18,7 +18,12 @@ const build = (wizardId: string, params: Params) =>
   BUILDERS.find((entry) => entry.wizardId === wizardId)!.build({ name: 'X', ...params }, types)
 
 test.each<[string, Params, string]>([
-  ['table', { fields: [{ name: 'RECID', type: 'int64' }] }, 'every table already has a field "RECID"'],
+  ['table', { fields: [{ name: 'RECID', type: 'int64' }] }, 'every table already has a field "RecId"'],
+  [
+    'table',
+    { fields: [{ name: 'createdBy', type: 'string' }] },
+    '"CreatedBy" is a system field, which a table has if its property CreatedBy is Yes',
+  ],
   ['class', { name: ' ' }, 'classBuilder: params.name is required'],
   [
     'class',

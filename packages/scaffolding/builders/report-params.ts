@@ -1,4 +1,5 @@
 import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
+import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import type { ResolvedTypes } from './builder'
 import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams } from './param-checks'
 import { describeValue, fail, firstRepeat, oneOf, type Params, requiredText, usableText } from './params'
@@ -93,9 +94,9 @@ export function readReportSuite(params: Params, types: ResolvedTypes): ReportSui
     tableType,
     tables,
     designName: usableText(params.designName) ?? 'Report',
-    contract: `${name}Contract`,
-    dataProvider: `${name}DP`,
-    controller: `${name}Controller`,
+    contract: withNameEnd(name, 'Contract'),
+    dataProvider: withNameEnd(name, 'DP'),
+    controller: withNameEnd(name, 'Controller'),
     menuItem: readMenuItem(params.menuItem, name, label),
   }
 }

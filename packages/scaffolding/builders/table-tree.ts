@@ -1,5 +1,6 @@
 // The parts that every new table has, and that views share with tables.
-import { includesName, sameName } from '@tarn-forge/common/model-rules'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { findFieldNameProblem } from '@tarn-forge/common/xpp-names'
 import { EDT_TYPES, type MetadataRecord } from '@tarn-forge/xml-metadata/metadata-record'
 import { STANDARD_FIELD_GROUPS } from '@tarn-forge/xml-metadata/new-element'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
@@ -19,9 +20,6 @@ export const TABLE_FIELD_TYPES = [
   'container',
   'enum',
 ] as const
-
-/** The fields that every table has. The platform refuses a table that declares one of them. */
-const SYSTEM_FIELDS = ['DataAreaId', 'Partition', 'RecId', 'RecVersion', 'TableId']
 
 export type TableFieldType = (typeof TABLE_FIELD_TYPES)[number]
 
@@ -109,10 +107,11 @@ export function enumTypeOf({ type, enumType }: Pick<TableField, 'type' | 'enumTy
   return type === 'enum' ? enumType : undefined
 }
 
-/** Throws for the name of a system field. */
+/** Throws for a name that a field can't have. */
 export function fieldNode(field: TypedTableField): XmlNode {
   const { name, type, edt, stringSize, label, mandatory } = field
-  if (includesName(SYSTEM_FIELDS, name)) throw new Error(`every table already has a field "${name}"`)
+  const problem = findFieldNameProblem(name)
+  if (problem) throw new Error(problem)
   return {
     '@_xmlns': '',
     '@_i:type': `AxTableField${typeSuffix(type)}`,

@@ -1,7 +1,5 @@
-import { findNameProblem, XPP_RESERVED_WORDS } from '@tarn-forge/common/xpp-names'
+import { findNameProblem, MAX_ELEMENT_NAME_LENGTH, XPP_RESERVED_WORDS } from '@tarn-forge/common/xpp-names'
 import type { ValidationIssue } from './wizard-definition'
-
-const WIZARD_NAME_MAX_LENGTH = 40
 
 const XPP_PRIMITIVE_TYPES = new Set(
   'anytype boolean container date guid int int64 real str utcdatetime var void'.split(' '),
@@ -27,7 +25,7 @@ export function hasError(issues: readonly ValidationIssue[]): boolean {
 }
 
 /** Checks the name of something that the wizard creates. */
-export const validateXppIdentifier = identifierCheck(WIZARD_NAME_MAX_LENGTH, XPP_RESERVED_WORDS)
+export const validateXppIdentifier = identifierCheck(MAX_ELEMENT_NAME_LENGTH, XPP_RESERVED_WORDS)
 
 /** Checks the name of an existing element, which may have any length. Some are named like a keyword. */
 export const validateExistingName = identifierCheck(Number.POSITIVE_INFINITY, XPP_PRIMITIVE_TYPES)

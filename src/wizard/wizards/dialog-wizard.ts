@@ -1,3 +1,4 @@
+import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { FORM_BUTTON_SETS } from '@tarn-forge/scaffolding/builders/form-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
@@ -174,7 +175,7 @@ function newDialogFieldRow(): DialogField {
 }
 
 function dialogControllerName({ name, controllerName }: DialogWizardState): string {
-  return controllerName.trim() || `${name.trim()}Controller`
+  return controllerName.trim() || withNameEnd(name.trim(), 'Controller')
 }
 
 function validateDialogFields({ flavor, fields }: DialogWizardState) {

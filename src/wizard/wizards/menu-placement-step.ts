@@ -1,4 +1,5 @@
 import { IDENTIFIER, sameName } from '@tarn-forge/common/model-rules'
+import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { errorIf, validateExistingName, validateXppIdentifier, warningIf } from '../kit/validation'
 import { type BasicsContext, unlessBlank, type WizardStep } from '../kit/wizard-definition'
 import {
@@ -70,7 +71,7 @@ function existingMenuFields(context: MenuPlacementContext): HTMLElement[] {
 }
 
 function newMenuFields(context: MenuPlacementContext): HTMLElement[] {
-  if (!context.menuNameTouched) context.menuName ||= `${context.name}Menu`
+  if (!context.menuNameTouched) context.menuName ||= withNameEnd(context.name, 'Menu')
   const menuName = bind(context, 'menuName', () => {
     context.menuNameTouched = true
   })

@@ -1,3 +1,4 @@
+import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { REPORT_TABLE_TYPES } from '@tarn-forge/scaffolding/builders/report-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { createTypeBox, FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
@@ -45,7 +46,7 @@ const fieldsStep: WizardStep<ReportContext> = {
   id: 'fields',
   title: 'Temp-table fields',
   onEnter(context) {
-    if (!context.tableTouched) context.table ||= `${context.name}Tmp`
+    if (!context.tableTouched) context.table ||= withNameEnd(context.name, 'Tmp')
     if (context.fields.length === 0) context.fields.push(newFieldRow())
   },
   render(container, context) {

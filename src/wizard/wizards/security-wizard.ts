@@ -1,3 +1,4 @@
+import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { SECURITY_GRANTS, SECURITY_OBJECT_TYPES } from '@tarn-forge/scaffolding/builders/security-builder'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
@@ -96,7 +97,7 @@ export const securityPrivilegeWizard: WizardDefinition<SecurityContext> = {
       id: 'duty',
       title: 'Duty',
       onEnter(context) {
-        context.dutyName ||= `${context.name}Duty`
+        context.dutyName ||= withNameEnd(context.name, 'Duty')
       },
       render: (container, context) =>
         container.append(

@@ -1,3 +1,5 @@
+import { sameName } from '@tarn-forge/common/model-rules'
+import { findFieldNameProblem } from '@tarn-forge/common/xpp-names'
 import { createTypeBox, FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import {
   createDuplicateCheck,
@@ -30,6 +32,8 @@ export interface TableFieldRow {
 }
 
 export interface TableFieldsContext {
+  /** The name of the table. */
+  name: string
   fields: TableFieldRow[]
   /** While these are false, the field groups and the index follow the fields. */
   groupsTouched: boolean
@@ -126,7 +130,7 @@ function newTableFieldRow(): TableFieldRow {
   return { name: '', source: 'existing', type: 'string', edtName: '', newEdtName: '', enumName: '' }
 }
 
-function validateTableFields({ fields }: TableFieldsContext) {
+function validateTableFields({ name: tableName, fields }: TableFieldsContext) {
   const isDuplicateField = createDuplicateCheck()
   const isDuplicateEdt = createDuplicateCheck()
   return [
@@ -134,12 +138,20 @@ function validateTableFields({ fields }: TableFieldsContext) {
     ...fields.flatMap((row, index) => {
       const { name, source, edtName, newEdtName, enumName } = row
       const [nameId, edtId] = [`fields.${index}.name`, `fields.${index}.edtName`]
+      const nameIssues = validateXppIdentifier(name, nameId, `Field #${index + 1} name`)
+      const problem = nameIssues.length === 0 ? findFieldNameProblem(name) : undefined
       return [
-        ...validateXppIdentifier(name, nameId, `Field #${index + 1} name`),
+        ...nameIssues,
         ...errorIf(isDuplicateField(name), nameId, `Duplicate field name "${name}".`),
+        ...errorIf(problem !== undefined, nameId, `${fieldLabel(name, index)}: ${problem}.`),
         ...(source === 'new'
           ? [
               ...validateXppIdentifier(newEdtName, edtId, `${fieldLabel(name, index)} new EDT name`),
+              ...errorIf(
+                newEdtName !== '' && sameName(newEdtName, tableName),
+                edtId,
+                `New EDT "${newEdtName}" can't have the name of the table.`,
+              ),
               ...errorIf(
                 isDuplicateEdt(newEdtName),
                 edtId,

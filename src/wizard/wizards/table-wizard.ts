@@ -1,3 +1,4 @@
+import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { TABLE_GROUPS } from '@tarn-forge/scaffolding/builders/table-builder'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { errorIf, validateXppIdentifier } from '../kit/validation'
@@ -74,7 +75,7 @@ const indexesStep: WizardStep<TableContext> = {
   title: 'Indexes',
   onEnter(context) {
     if (context.indexTouched) return
-    if (!context.indexName.trim()) context.indexName = `${context.name}Idx`
+    if (!context.indexName.trim()) context.indexName = withNameEnd(context.name, 'Idx')
     context.indexFields = fieldNames(context).slice(0, 1)
     context.indexUnique = true
   },

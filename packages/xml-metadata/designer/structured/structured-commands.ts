@@ -1,5 +1,6 @@
 // Builds and applies the edits of a table, enum or EDT session.
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { findFieldNameProblem } from '@tarn-forge/common/xpp-names'
 import { EDT_BASE_TYPES } from '../../metadata-record'
 import {
   type AddNodeCommand,
@@ -225,7 +226,9 @@ function nameToApply(
   value: unknown,
   mode: ApplyMode,
 ): DesignerResult<string> {
-  return mode === 'edit' ? checkName(value, takenNames(session, nodeId)) : accept(String(value))
+  if (mode !== 'edit') return accept(String(value))
+  const problem = session.kind === 'table' ? findFieldNameProblem(String(value)) : undefined
+  return problem ? refuse(problem) : checkName(value, takenNames(session, nodeId))
 }
 
 function takenNames(session: Session, exceptId?: string): IsNameTaken {

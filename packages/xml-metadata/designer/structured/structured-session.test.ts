@@ -196,6 +196,7 @@ describe('tables', () => {
     const results = [
       set('f0', 'Name', 'b'),
       set('f0', 'Name', 'a b'),
+      set('f0', 'Name', 'createdDateTime'),
       set('$element', 'Label', 'x'),
       set('f0', 'BaseType', 'int'),
       apply(makeReorderCommand(session, 'f0', 2)),
@@ -205,6 +206,7 @@ describe('tables', () => {
     expect(results.map((result) => result.ok || result.reason)).toEqual([
       'duplicate name "b"',
       '"a b" is not a valid X++ identifier',
+      '"CreatedDateTime" is a system field, which a table has if its property CreatedDateTime is Yes',
       'unknown node "$element"',
       'BaseType is only editable on an EDT designer',
       'reorder index 2 is out of range',
