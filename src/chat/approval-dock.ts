@@ -43,16 +43,21 @@ export function createApprovalDock({
       if (pending?.approvalId === approvalId) resolveApproval(approved ? 'approved' : 'denied')
     },
     focus: () => element.querySelector<HTMLElement>('.chat-approval-approve')?.focus(),
+    /** Returns whether it updates the approval that is shown already. */
     showApproval(request: ChatApprovalRequest) {
       const isUpdate = request.replaces !== undefined && request.replaces === pending?.approvalId
       const isReviewing = isUpdate && element.querySelector('.chat-approval-preview:not([hidden])') !== null
+      const focused = element.contains(document.activeElement) ? document.activeElement!.className : ''
       if (!isUpdate) resolveApproval('expired')
       pending = request
       const approval = renderApproval(request, answer, onPreviewToggled)
       element.replaceChildren(approval)
       element.hidden = false
       if (isReviewing) approval.querySelector<HTMLElement>('.chat-approval-review')?.click()
+      // The next Enter would otherwise press another button than the user has chosen.
+      if (isUpdate && focused) approval.querySelector<HTMLElement>(`[class='${focused}']`)?.focus()
       onOpenChanged(true)
+      return isUpdate
     },
   }
 

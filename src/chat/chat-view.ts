@@ -136,11 +136,14 @@ export function createChatView(host: ChatPanelHost) {
       else if (event.isOtherWindow) conversation.followOtherWindow(event)
       else conversation.handleStreamEvent(event)
     },
+    /** Returns whether it updates the approval that is shown already. */
     showApproval(request: ChatApprovalRequest) {
+      let isUpdate = false
       keepFocus(() => {
-        dock.showApproval(request)
+        isUpdate = dock.showApproval(request)
         makeRoomForApproval()
       })
+      return isUpdate
     },
     showAnswer(approvalId: string, approved: boolean) {
       keepFocus(() => dock.showAnswer(approvalId, approved))

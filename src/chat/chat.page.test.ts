@@ -172,8 +172,12 @@ test('an approval whose file changes shows the new text, and is not reported as 
   await send('a')
   await ask('1', '+old')
   await page.click('.chat-approval-review')
+  await page.focus('.chat-approval-deny')
   await ask('2', '+new', '1')
-  expect(await texts('.chat-approval-preview:not([hidden])')).toEqual(['+new'])
+  expect(await texts('.chat-approval-preview:not([hidden]), .chat-approval :focus')).toEqual([
+    'Deny esc',
+    '+new',
+  ])
   await host.answer('chat.respond', false)
   await page.click('.chat-approval-approve')
   await ask('3', '+newer', '2')

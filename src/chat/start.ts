@@ -54,7 +54,8 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
   followState<ChatApprovalRequest | null>(bridge.chat.pendingApproval, bridge.chat.onApproval, (request) => {
     if (!request) return
     withView((chat) => {
-      chat.showApproval(request)
+      const isUpdate = chat.showApproval(request)
+      if (isUpdate) return
       if (!layout.isVisible(TAB_ID) && typingPause() > 0)
         showToast(`AI CHAT is waiting for your approval: ${request.action}`)
       bringToFront(chat)
