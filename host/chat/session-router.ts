@@ -34,6 +34,8 @@ interface OpenConversation extends Conversation {
   leave(reason?: string): void
 }
 
+const MAX_TOOL_MEMORIES = 20
+
 export type SessionRouter = ReturnType<typeof createSessionRouter>
 
 /** Chooses the session folder (the active project's or the global one), and keeps the conversation of each window. */
@@ -42,7 +44,24 @@ export function createSessionRouter(deps: SessionRouterDeps) {
   let scope = globalScope
   let store = deps.createStore(scope.dir)
   const conversations = new Map<ShellWindow, OpenConversation>()
+  /** What the tools have read for the latest sessions, for when one of them is opened again. */
+  const toolMemories = new Map<string, Conversation['toolMemory']>()
   let lastSaveMs = 0
+
+  function toolMemoryOf(sessionId: string | null) {
+    const memory = sessionId === null ? undefined : toolMemories.get(sessionId)
+    // Another window's conversation goes on to read other versions of the files.
+    const isInUse = [...conversations.values()].some(({ toolMemory }) => toolMemory === memory)
+    return memory && !isInUse ? memory : createToolMemory()
+  }
+
+  function keepToolMemory({ sessionId, toolMemory }: OpenConversation) {
+    if (sessionId === null) return
+    toolMemories.delete(sessionId)
+    toolMemories.set(sessionId, toolMemory)
+    const [oldest = ''] = toolMemories.keys()
+    if (toolMemories.size > MAX_TOOL_MEMORIES) toolMemories.delete(oldest)
+  }
 
   function createConversation(sessionId: string | null): OpenConversation {
     const controller = new AbortController()
@@ -51,12 +70,13 @@ export function createSessionRouter(deps: SessionRouterDeps) {
     const conversation: OpenConversation = {
       sessionId,
       isDeleted: false,
-      toolMemory: createToolMemory(),
+      toolMemory: toolMemoryOf(sessionId),
       left: controller.signal,
       leave: (reason = CANCELLED) => controller.abort(new Error(reason)),
       record(messages) {
         if (conversation.isDeleted) return
         conversation.sessionId = save(target, conversation.sessionId, transcriptOf(messages))
+        keepToolMemory(conversation)
         if (project && conversation.sessionId !== null) deps.seedScopeDir(dir)
       },
     }
@@ -66,6 +86,7 @@ export function createSessionRouter(deps: SessionRouterDeps) {
   /** Replaces the window's conversation, by an empty one or by a saved session. */
   function startConversation(window: ShellWindow, sessionId: string | null = null) {
     const previous = conversations.get(window)
+    conversations.delete(window)
     const conversation = createConversation(sessionId)
     conversations.set(window, conversation)
     if (previous) previous.leave()
@@ -127,10 +148,9 @@ export function createSessionRouter(deps: SessionRouterDeps) {
 
     /** Ends all replies and clears what the tools remember, because it belongs to another environment. */
     forgetEnvironment(reason: string) {
-      for (const [window, conversation] of [...conversations]) {
-        conversation.leave(reason)
-        startConversation(window, conversation.sessionId)
-      }
+      for (const conversation of conversations.values()) conversation.leave(reason)
+      toolMemories.clear()
+      for (const [window, { sessionId }] of [...conversations]) startConversation(window, sessionId)
     },
 
     conversationOf(window: ShellWindow): Conversation {

@@ -202,6 +202,16 @@ test('a write never undoes what the user has saved since the model read it', asy
   expect(await chat.runTools(write(), read())).toEqual([outdated, expect.stringContaining('no such file')])
 })
 
+test('a session that is opened again still knows what its tools have read', async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  await chat.runTools(write())
+  const [session] = await chat.sessions()
+  await chat.request('chat:newSession')
+  chat.endEdit(classXml('Car'))
+  await chat.request('chat:loadSession', session!.id)
+  expect(await chat.runTools(write())).toEqual([expect.stringContaining('has changed since')])
+})
+
 test('a waiting approval ends when the user saves what it would undo', async () => {
   const chat = await startChat()
   const results = chat.runTools(write())
