@@ -6,9 +6,12 @@ import { isRecord } from '@tarn-forge/common/type-guards'
 import { IndexCancelledError } from '@tarn-forge/metadata-index'
 import type { XppTree } from '@tarn-forge/xpp-parser'
 import {
+  type ClientCapabilities,
   type CodeLens,
+  CodeLensRefreshRequest,
   type Connection,
   type Diagnostic,
+  DidChangeWatchedFilesNotification,
   type InitializeParams,
   type Location,
   type ServerCapabilities,
@@ -69,6 +72,9 @@ export function startServer(connection: Connection): void {
   )
   let workspaceFallbackRoot = ''
   let folderToIndex: { root: string; hasDatabase: boolean } | undefined
+  /** Undefined while the index belongs to the client, which updates it. */
+  let updateIndex: ((paths: string[]) => Promise<void>) | undefined
+  let client: ClientCapabilities = {}
 
   const log = (text: string) => connection.console.log(`[xpp-ls] ${text}`)
 
@@ -79,6 +85,7 @@ export function startServer(connection: Connection): void {
   }
 
   connection.onInitialize((params) => {
+    client = params.capabilities
     attachInitialIndex(params)
     log(`language features: ${languageFeatures}`)
     return { capabilities: capabilities(parser !== null), xpp: { languageFeatures } }
@@ -114,11 +121,36 @@ export function startServer(connection: Connection): void {
       if (hasDatabase && isLargeFolder(root)) return
       const opened = openWorkspace(root, openDocuments)
       workspace = opened.workspace
-      opened.indexed.then(() => log(`workspace indexed in-process: ${root}`), reportFailure)
+      updateIndex = opened.update
+      opened.indexed.then(() => {
+        log(`workspace indexed in-process: ${root}`)
+        refreshLenses()
+      }, reportFailure)
+      if (client.workspace?.didChangeWatchedFiles?.dynamicRegistration) {
+        const watchers = [{ globPattern: '**/*.xml' }]
+        connection.client.register(DidChangeWatchedFilesNotification.type, { watchers }).catch(reportFailure)
+      }
     } catch (error) {
       reportFailure(error)
     }
   })
+
+  // Not all clients watch files, but all report what they save.
+  connection.onDidChangeWatchedFiles(({ changes }) => reindex(changes))
+  documents.onDidSave(({ document }) => reindex([document]))
+
+  function reindex(files: { uri: string }[]) {
+    const paths = files.flatMap(({ uri }) => canonicalUriToFsPath(uri) ?? [])
+    updateIndex?.(paths).then(refreshLenses, (error) => {
+      if (!(error instanceof IndexCancelledError)) log(`cannot index the changed files: ${error}`)
+    })
+  }
+
+  /** Asks the client to request the lenses again, because their counts depend on the index. */
+  function refreshLenses() {
+    if (!client.workspace?.codeLens?.refreshSupport) return
+    connection.sendRequest(CodeLensRefreshRequest.type).catch(() => {}) // the client is shutting down
+  }
 
   connection.onNotification('xpp/indexReady', (params: unknown) => {
     const dbPath = stringProperty(params, 'dbPath')
@@ -127,6 +159,8 @@ export function startServer(connection: Connection): void {
     if (!opened) return
     workspace?.close()
     workspace = opened
+    updateIndex = undefined
+    refreshLenses()
     log(`index attached after indexReady (${opened.root})`)
   })
 
@@ -149,6 +183,7 @@ export function startServer(connection: Connection): void {
   documents.onDidClose(({ document }) => {
     openDocuments.delete(canonicalFileUriKey(document.uri))
     parsed.close(document.uri)
+    void connection.sendDiagnostics({ uri: document.uri, diagnostics: [] })
   })
 
   connection.onDocumentSymbol(({ textDocument: { uri } }) => {

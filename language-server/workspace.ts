@@ -1,15 +1,18 @@
 import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { isAbsolute, join, relative, resolve } from 'node:path'
 import { blockThread } from '@tarn-forge/common/block-thread'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
 import {
   type IndexHandle,
+  indexFiles,
   indexFolderTiered,
+  isUpToDate,
   openIndex,
   openIndexForReading,
   readFingerprint,
+  reindexChangedAsync,
 } from '@tarn-forge/metadata-index'
 import { readElementFile } from '@tarn-forge/metadata-index/element-file'
 import { type Element, readElement } from '@tarn-forge/metadata-index/element-xml'
@@ -79,14 +82,22 @@ function attach(dbPath: string, fallbackRoot: string, openDocuments: OpenDocumen
   })
 }
 
+/** An index in memory, which is not updated by anyone else. */
+interface OwnIndex {
+  workspace: WorkspaceIndex
+  indexed: Promise<void>
+  /** Indexes files that have changed on disk, given by their absolute paths. */
+  update(paths: string[]): Promise<void>
+}
+
+/** More files, such as those of another branch, are found by a scan that lets requests pass. */
+const MAX_FILES_AT_ONCE = 50
+
 /**
  * Indexes the folder in memory, for clients that provide no database. The index can be used at once and grows while
  * `indexed` is pending. Closing it cancels the rest.
  */
-export function openWorkspace(
-  root: string,
-  openDocuments: OpenDocuments,
-): { workspace: WorkspaceIndex; indexed: Promise<void> } {
+export function openWorkspace(root: string, openDocuments: OpenDocuments): OwnIndex {
   const index = openIndex()
   let isClosed = false
   const workspace: WorkspaceIndex = {
@@ -102,7 +113,21 @@ export function openWorkspace(
   const indexed = indexFolderTiered(index, root, { shouldStop: () => isClosed }).then(() => {
     workspace.complete = true
   })
-  return { workspace, indexed }
+  async function update(paths: string[]) {
+    if (paths.length > MAX_FILES_AT_ONCE) {
+      await indexed
+      await reindexChangedAsync(index, root, undefined, undefined, () => isClosed)
+    } else if (!isClosed) {
+      const changed = paths.flatMap((path) => {
+        const inRoot = relative(workspace.root, path)
+        // The path remains absolute on another drive.
+        return isAbsolute(inRoot) ? [] : inRoot.replaceAll('\\', '/')
+      })
+      const outdated = changed.filter((path) => !isUpToDate(index, workspace.root, path))
+      indexFiles(index, workspace.root, outdated)
+    }
+  }
+  return { workspace, indexed, update }
 }
 
 function closeOnError<T>(index: IndexHandle, work: () => T): T {

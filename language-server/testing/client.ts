@@ -22,6 +22,11 @@ export async function startClient(output: Readable, input: Writable, root: strin
   connection.onNotification('textDocument/publishDiagnostics', (published: PublishDiagnosticsParams) => {
     diagnostics.set(published.uri, published.diagnostics)
   })
+  const requests: string[] = []
+  connection.onRequest((method) => {
+    requests.push(method)
+    return null
+  })
   connection.listen()
   const uri = pathToFileURL(root).href
   const initialized: InitializeResult = await connection.sendRequest('initialize', {
@@ -37,6 +42,8 @@ export async function startClient(output: Readable, input: Writable, root: strin
   return {
     initialized,
     logs,
+    /** The methods of the server's own requests. */
+    requests,
     connection,
     /** Opens a document; a "|" in its text is the cursor. */
     async open(marked: string, name = 'Demo.xpp', version = 1) {
