@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { retryIfLocked } from '../../disk/retry-if-locked'
@@ -35,7 +36,7 @@ const KEPT_EXTENSIONS = ['REUC', 'NAME']
  */
 export function replaceIndex(path: string, edit: (content: Buffer) => Buffer | null): void {
   const lock = `${path}.lock`
-  writeFileSync(lock, '', { flag: 'wx' })
+  takeLock(lock)
   try {
     const content = edit(readFileSync(path))
     if (content) {
@@ -45,6 +46,16 @@ export function replaceIndex(path: string, edit: (content: Buffer) => Buffer | n
   } catch (error) {
     removeLeftoverSync(lock, reportUnexpected)
     throw error
+  }
+}
+
+/** Creates the lock file. The error for one that another git holds makes the caller retry. */
+export function takeLock(lock: string, content = ''): void {
+  try {
+    writeFileSync(lock, content, { flag: 'wx', flush: true })
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') throw error
+    throw new Error(`the repository is locked — if no other git is running, delete ${lock}`, { cause: error })
   }
 }
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { deflateSync } from 'node:zlib'
 import { removePathSync } from '@tarn-forge/common/remove-path'
@@ -7,6 +7,7 @@ import type { Repository } from 'es-git'
 import { replaceFileSync } from '../../disk/replace-file'
 import { retryIfLocked } from '../../disk/retry-if-locked'
 import type { Identity } from './identity'
+import { takeLock } from './index-file'
 import { BRANCH_PREFIX, commonDir, currentBranch } from './repository'
 
 interface NewCommit {
@@ -60,7 +61,7 @@ function moveHead(repo: Repository, from: string | undefined, to: string, logLin
   const path = join(folder, ref)
   const lock = `${path}.lock`
   mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(lock, `${to}\n`, { flag: 'wx', flush: true })
+  takeLock(lock, `${to}\n`)
   try {
     if ((repo.findReference(ref)?.target() ?? undefined) !== from)
       throw new Error('another program has committed meanwhile — try again')
