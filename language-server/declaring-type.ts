@@ -30,7 +30,7 @@ export interface DeclaringType {
   bases: string[]
   /** The relative paths of the files with the member's declaration. */
   files: string[]
-  /** Whether the type itself declares the member, or the extension class that adds it. */
+  /** Whether the type is the declaring one. An extension class of a form counts as the form. */
   declares(owner: string): boolean
   /** Whether functions without a qualifier can be the member. */
   isGlobal: boolean
@@ -78,7 +78,7 @@ export function createDeclaringType(
   const isForm =
     headers.some(({ form }) => form) || (kinds.has('AxForm') && !isRecord && !kinds.has('AxClass'))
   const isStatic = methods.some(({ modifiers }) => /\bstatic\b/i.test(modifiers))
-  const own = keysOf(isForm ? declaring : ownTypes)
+  const own = keysOf(isForm ? [...declaring, ...headers.flatMap(({ form }) => form ?? [])] : ownTypes)
   const derivedTables = isRecord ? ownTypes.flatMap((name) => tableAndDerived(workspace.index, name)) : []
   const names = uniqueByName([...ownTypes, ...derivedTables], (name) => name)
   const bases = ownTypes.flatMap((name) => [
@@ -131,7 +131,10 @@ export function createDeclaringType(
     names,
     bases: bases.filter((name) => !ofAnyType.has(name.toLowerCase())),
     files: methods.map(({ file_path }) => file_path),
-    declares: (owner) => own.has(owner.toLowerCase()),
+    declares(owner) {
+      const names = isForm ? [owner, headerOf(owner)?.form ?? owner] : [owner]
+      return names.some((name) => own.has(name.toLowerCase()))
+    },
     isGlobal: own.has('global'),
     isForm,
     isStatic,

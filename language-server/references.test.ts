@@ -69,6 +69,16 @@ const PRICES = {
   'AxClass/Other': axClass('Other', 'class Other { }', 'real get() { }'),
 }
 
+const axForm = (name: string, dataSource: string, ...methods: string[]) =>
+  axClass(name, '', 'classDeclaration() { }', ...methods)
+    .replace(/<Declaration>[\s\S]*<\/Declaration>/, '')
+    .replace('classDeclaration() { }', `class ${name} extends FormRun { }`)
+    .replaceAll('AxClass', 'AxForm')
+    .replace(
+      '\n</AxForm>',
+      `\n<DataSources><AxFormDataSource><Name>${dataSource}</Name><Table>Car</Table></AxFormDataSource></DataSources>\n</AxForm>`,
+    )
+
 const user = (...methods: string[]) => axClass('User', 'class User { Car field; Driver driver; }', ...methods)
 
 test.each<[string, string, Record<string, string>, Declarations?]>([
@@ -81,6 +91,44 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
         'void run(Car a, Driver b, Bus c, Vehicle d, Common e) { a.«park»(); b.park(); c.«park»(); d.«park»(); e.«park»(); }',
         'void find() { field.«park»(); driver.park(); Car::find().«park»(); Driver::find().park(); park(); }',
         'void name() { tableMethodStr(Car, «park»); tableMethodStr(Driver, park); call("«park»"); info("park it"); }',
+      ),
+    },
+  ],
+  [
+    'a method of a table, on the data sources of forms',
+    'Car.park',
+    {
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxForm/Cars': axForm(
+        'Cars',
+        'Main',
+        'void run() { Main.«park»(); main_ds.park(); element.park(); this.park(); this.row().«park»(); }',
+        'Car row() { }',
+        'void park() { }',
+      ),
+      'AxForm/Car': axForm('Car', 'Car', 'void run() { car.«park»(); element.park(); }', 'void park() { }'),
+    },
+  ],
+  [
+    'a method of a form',
+    'Cars.reload',
+    {
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxForm/Cars': axForm(
+        'Cars',
+        'Main',
+        'void run() { element.«reload»(); main.reload(); }',
+        'void reload() { }',
+      ),
+      'AxForm/Others': axForm('Others', 'Main', 'void run() { element.reload(); }', 'void reload() { }'),
+      'AxClass/Cars_Extension': axClass(
+        'Cars_Extension',
+        '[ExtensionOf(formStr(Cars))] final class Cars_Extension { }',
+        'void reload() { next «reload»(); }',
+        'void run() { this.«reload»(); element.«reload»(); }',
+      ),
+      'AxClass/User': user(
+        'void run(FormRun a, Car b, Object c) { a.«reload»(); b.reload(); c.«reload»(); formMethodStr(Cars, «reload»); }',
       ),
     },
   ],
