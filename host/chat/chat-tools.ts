@@ -142,8 +142,8 @@ export function createChatTools(
         for (const call of message.toolCalls ?? []) calls.set(call.id, call)
         const call = message.role === 'tool' && calls.get(message.toolCallId ?? '')
         const { path } = fieldsOf(call && parseJson(call.arguments))
-        if (typeof path !== 'string' || !(await files.hasChanged(path).catch(() => false))) continue
-        messages[index] = { ...message, content: `outdated: ${path} has changed since; read it again` }
+        const reason = typeof path === 'string' && (await files.findOutdated(path).catch(() => null))
+        if (reason) messages[index] = { ...message, content: `outdated: ${reason}` }
       }
     },
   }

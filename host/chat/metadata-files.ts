@@ -100,7 +100,7 @@ export function createMetadataFiles({
         (await runTextTask('keepsEdits', [shown.current, current], [shown.proposed, proposed]))
       if (!isKept) throw changedError(path)
     }
-    const paths = [target.path, join(target.root, target.relPath)]
+    const paths = pathsOf(target)
     const isUnsaved = paths.some(hasUnsavedEdits)
     return {
       current,
@@ -127,12 +127,20 @@ export function createMetadataFiles({
       knownFiles.noteRead(target.path, text, options)
       return view
     },
-    /** Whether the file differs from the version that the conversation knows. */
-    async hasChanged(path: string) {
+    /** Returns why what the conversation knows of the file is outdated, or null if it isn't. */
+    async findOutdated(path: string) {
       const target = await resolveTarget(getAotRoot(), path)
-      return !knownFiles.isKnown(target.path, await readIfExists(target.path))
+      if (!knownFiles.isKnown(target.path, await readIfExists(target.path)))
+        return `${path} has changed since; read it again`
+      if (!pathsOf(target).some(hasUnsavedEdits)) return null
+      return `the user has edited ${path} since and not saved it, so the tools don't see the edits`
     },
   }
+}
+
+/** An open document can have either path of a linked file. */
+function pathsOf({ root, path, relPath }: Target) {
+  return [path, join(root, relPath)]
 }
 
 function newNameOf({ relPath }: Target) {

@@ -223,16 +223,20 @@ test('a waiting approval ends when the user saves what it would undo', async () 
   expect(chat.read()).toBe(mine)
 })
 
-test('the next prompt marks what the tools have read of files that have changed', async () => {
+test.each([
+  ['saved', 'has changed since; read it again'],
+  ['unsaved', "don't see the edits"],
+])('the next prompt marks what the tools know of a file with %s edits', async (how, reason) => {
   const chat = await startChat({ chatAutoApprove: true })
   const toolCalls = [write(), call('metadata_find_elements', { name: 'Cust' })]
   await chat.server.play({ toolCalls }, { text: 'done' })
   await chat.send(user('go'))
-  chat.endEdit(classXml('Car'))
+  if (how === 'saved') chat.endEdit(classXml('Car'))
+  else chat.editInWindow()
   await chat.send(user('go'), { role: 'assistant', content: 'done' }, user('next'))
   const { messages } = (await chat.server.requests()).at(-1)!.body
   expect(messages.flatMap(({ role, content }) => (role === 'tool' ? content : []))).toEqual([
-    `outdated: ${CAR} has changed since; read it again`,
+    expect.stringMatching(new RegExp(`^outdated: .*${reason}`)),
     expect.stringContaining('Cust.xml'),
   ])
 })
