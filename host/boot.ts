@@ -233,6 +233,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     records,
     missingChanges: build.missingChanges,
     buildRun: build.buildRun,
+    whenBuildIdle: build.whenIdle,
     cancelBuild: build.cancel,
     ledger,
   })

@@ -34,6 +34,8 @@ export interface BuildService {
    * once with `refused` set. `waitSignal` cancels the build only while it waits for the compiled output.
    */
   buildRun(request: BuildRequest, waitSignal?: AbortSignal): Promise<BuildState>
+  /** Resolves when no build is running, or the signal is aborted. Then `buildRun` isn't refused. */
+  whenIdle(signal: AbortSignal): Promise<void>
   /**
    * Repeats the last request, as `buildRun`. Does nothing before the first one. Rejects if another environment has been
    * opened since, whose packages can have the same names.
@@ -364,6 +366,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
 
   return {
     getState: snapshot,
+    whenIdle: (signal) => operation.whenIdle(signal, (reason) => output.loggedLine(reason)),
     buildRun: (request, waitSignal) => openContext.keep(() => buildRun(request, waitSignal)),
     async restart() {
       if (!last) return undefined

@@ -5,7 +5,7 @@ import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { expect, test } from 'vitest'
 import { startApplication } from '../testing/application'
 
-const { root, env, powershell } = installToolchain()
+const { root, env, xppc, powershell } = installToolchain()
 installStandIn('sys-test-console', join(root, 'bin/SysTestConsole.17.0.exe'), { delayMs: 0 })
 const { page } = await startApplication({ env })
 await page.waitForFunction(async () => (await window.tarnForge.aot.summary()).tier4Complete)
@@ -61,4 +61,23 @@ test('whatever uses the compiled packages waits for a sync, and can be cancelled
   expect(await syncing).toMatchObject({ stage: 'failed' })
   expect(await Promise.all(results)).toMatchObject([{ lastResult: { exitCode: 0 } }, { warnings: [] }])
   expect(await testing).toEqual({ ok: true })
+})
+
+test('a deploy waits for a build, and a sync meanwhile does not make it fail', async () => {
+  powershell.setOptions({})
+  xppc.setOptions({ hang: true })
+  const building = build()
+  await xppc.waitUntilHanging()
+  const deploying = page.evaluate(() => window.tarnForge.deploy.run('DemoFleet'))
+  const output = () => page.$eval('#build-output', ({ textContent }) => textContent)
+  await expect.poll(output, { timeout: 10_000 }).toContain('waiting for the running build to end')
+
+  xppc.setOptions({ delayMs: 3000 })
+  const compiles = xppc.calls().length
+  await page.evaluate(() => window.tarnForge.menuRelay('menu:run-cancel-build'))
+  expect((await building).lastResult).toMatchObject({ exitCode: -1 })
+  await expect.poll(() => xppc.calls().length, { timeout: 10_000 }).toBeGreaterThan(compiles)
+  const syncing = page.evaluate(() => window.tarnForge.deploy.sync('DemoFleet'))
+  expect(await deploying).toMatchObject({ stage: 'done', error: null })
+  expect(await syncing).toEqual({ stage: 'done', error: null })
 })

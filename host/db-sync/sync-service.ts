@@ -38,6 +38,8 @@ export interface SyncService {
    * Runs one sync at a time. It never rejects. `waitSignal` cancels the sync only while it waits for the compiled output.
    */
   run(request: SyncRequest, waitSignal?: AbortSignal): Promise<SyncResult>
+  /** Resolves when no sync is running, or the signal is aborted. Then `run` isn't refused. */
+  whenIdle(signal: AbortSignal): Promise<void>
   /** Does nothing when no sync is running. */
   cancel(): void
 }
@@ -79,6 +81,7 @@ export function createSyncService(deps: SyncServiceDeps): SyncService {
       operation.finish(begun.handle, outcome, summary)
       return result
     },
+    whenIdle: (signal) => operation.whenIdle(signal, (reason) => deps.onOutput(`\n${framed(reason)}\n`)),
     cancel() {
       operation.cancel()
     },

@@ -38,6 +38,8 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
       })
 
     async function sync(signal: AbortSignal, waitSignal: AbortSignal): Promise<PipelineStageResult> {
+      await deps.sync.whenIdle(waitSignal)
+      if (waitSignal.aborted) return { ok: false }
       const request = { model: module, scope: { scope: 'full' }, builtSince } as const
       const running = deps.sync.run(request, waitSignal)
       const result = await cancelOnAbort(signal, deps.sync.cancel, running)

@@ -33,13 +33,23 @@ interface Dependencies {
   records: BuildRecords
   missingChanges: MissingChanges
   buildRun(request: BuildRequest, waitSignal: AbortSignal): Promise<BuildState>
+  whenBuildIdle(signal: AbortSignal): Promise<void>
   cancelBuild(): void
   ledger: Pick<DeployLedger, 'recordDeploy' | 'resolveLedgerPath' | 'lastSuccessfulDeploy'>
 }
 
 export function startDeployService(
   { router, settings, openContext, status, log, operations, shell, useCompiledOutput }: HostContext,
-  { activeProject, findToolchain, records, missingChanges, buildRun, cancelBuild, ledger }: Dependencies,
+  {
+    activeProject,
+    findToolchain,
+    records,
+    missingChanges,
+    buildRun,
+    whenBuildIdle,
+    cancelBuild,
+    ledger,
+  }: Dependencies,
 ): void {
   const activeProfile = () => openContext.current().environment
   const isUdeProfile = () => activeProfile().kind === 'ude'
@@ -75,6 +85,9 @@ export function startDeployService(
     configId: activeConfigId,
     activeProject,
     async build(module, signal, waitSignal) {
+      // Before `cancelOnAbort`, which would cancel the user's own build.
+      await whenBuildIdle(waitSignal)
+      if (waitSignal.aborted) return { ok: false }
       const state = await cancelOnAbort(
         signal,
         cancelBuild,

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { LogFile } from '../log/log-file'
 import type { LroOutcome } from './channels'
@@ -46,7 +47,7 @@ const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavaila
  */
 export function createLongRunningOperation(options: LongRunningOperationOptions) {
   const { channel, kind, registry, asksBeforeQuit, onCancel, onCancelAgain } = options
-  let active: { opId: string; controller: AbortController; cancelled: boolean } | null = null
+  let active: ActiveOperation | null = null
 
   function log(level: 'info' | 'warn' | 'error', msg: string, opId?: string) {
     options.log.record({ level, channel, msg, opId })
@@ -89,7 +90,17 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
       { label = detail ?? null, progress = null, cancellable = true }: BeginOptions = {},
     ): { ok: true; handle: LroHandle } | { ok: false; reason: 'busy'; activeOpId: string } {
       if (active) return { ok: false, reason: 'busy', activeOpId: active.opId }
-      const operation = { opId: options.log.newOpId(), controller: new AbortController(), cancelled: false }
+      let end = () => {}
+      const ended = new Promise<void>((resolve) => {
+        end = resolve
+      })
+      const operation: ActiveOperation = {
+        opId: options.log.newOpId(),
+        controller: new AbortController(),
+        cancelled: false,
+        ended,
+        end,
+      }
       active = operation
       const { opId, controller } = operation
       log('info', `${kind} started${detail ? `: ${detail}` : ''}`, opId)
@@ -113,15 +124,33 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
     },
     /** Asks the work to stop; returns false when none is running. */
     cancel,
+    /**
+     * Resolves when no operation is running, so that other work can begin one instead of being refused, or when the
+     * signal is aborted. `print` receives the reason for a wait.
+     */
+    async whenIdle(signal: AbortSignal, print: (reason: string) => void): Promise<void> {
+      if (active) print(`waiting for the running ${kind} to end`)
+      const aborted = once(signal, 'abort')
+      while (active && !signal.aborted) await Promise.race([aborted, active.ended])
+    },
     /** Releases the lock. Does nothing for a handle whose operation has ended. */
     finish({ opId }: LroHandle, outcome: LroOutcome, summary: string): void {
       if (active?.opId !== opId) return
       log(LEVELS[outcome], `${kind} ${outcome}${summary && `: ${summary}`}`, opId)
       registry?.noteFinished(opId, outcome, summary)
+      active.end()
       active = null
     },
     log,
   }
+}
+
+interface ActiveOperation {
+  opId: string
+  controller: AbortController
+  cancelled: boolean
+  ended: Promise<void>
+  end(): void
 }
 
 interface BeginOptions {
