@@ -588,7 +588,7 @@ test('code that names the type of a method precedes other uses of a common name'
 
 test('locations in an open document are those of its unsaved text', async () => {
   const root = tempFolder({ ...FLEET, ...FLEET_BINDINGS })
-  const { open, request } = await startInProcess(root)
+  const { open, request, connection, formatLocations } = await startInProcess(root)
   const folder = pathToFileURL(root).pathname.slice(1)
   const path = 'Fleet/Fleet/AxClass/Pricing.xml'
   const edited = FLEET[path]!.replace('int a, b;', `${'\n'.repeat(8)}int a, b;`)
@@ -605,6 +605,13 @@ test('locations in an open document are those of its unsaved text', async () => 
   await open(method('_vehicle.Rat|e = 1;'))
   const [found] = await request<Location[]>('textDocument/references', { context: {} })
   expect(found!.range.start.line).toBe(lineOf('.Rate'))
+
+  // The client asks for a window in which the document isn't open.
+  await connection.sendNotification('xpp/ignoreDocuments', { uris: [`file:///${folder}/${path}`] })
+  await open(method('Pricing p; p.pri|ce(a);'))
+  expect(formatLocations(await request<Location[]>('textDocument/definition'))).toEqual([
+    'AxClass/Pricing.xml <Name>[price]</Name>',
+  ])
 })
 
 test('members of an open document are those of its unsaved text', async () => {

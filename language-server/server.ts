@@ -66,6 +66,7 @@ export function startServer(connection: Connection): void {
   const languageFeatures = parser ? 'full' : 'degraded-no-binding'
   const documents = new TextDocuments(TextDocument)
   const openDocuments = new Map<string, TextDocument>()
+  let ignored = new Set<string>()
   let workspace: WorkspaceIndex | null = null
   const parsed = createParsedDocuments(parser, (declaration, code) =>
     withFallback('macros', undefined, () => macrosOfClass(workspace, declaration, code)),
@@ -169,9 +170,22 @@ export function startServer(connection: Connection): void {
     workspace = null
   })
 
+  // A client with several windows names the documents that only other windows than the requesting one have open.
+  connection.onNotification('xpp/ignoreDocuments', ({ uris }: { uris: string[] }) => {
+    ignored = new Set(uris.map(canonicalFileUriKey))
+    openDocuments.clear()
+    for (const document of documents.all()) useText(document)
+  })
+
+  /** Makes the text of an open document count instead of its file. */
+  function useText(document: TextDocument) {
+    const key = canonicalFileUriKey(document.uri)
+    if (!ignored.has(key)) openDocuments.set(key, document)
+  }
+
   documents.onDidChangeContent(({ document }) => {
     const { uri, version } = document
-    openDocuments.set(canonicalFileUriKey(uri), document)
+    useText(document)
     void connection.sendDiagnostics({
       uri,
       version,

@@ -48,6 +48,33 @@ test('edits are applied in their order, and the server receives the whole text',
   expect(sent.at(-1)).toMatchObject({ method: 'textDocument/didOpen', text: 'one!\r\na\r\nbc\r\n' })
 })
 
+test('unsaved text of another window does not count for a request', () => {
+  const messages: [method: string, params: object][] = []
+  const documents = createWindowDocuments((method, params) => messages.push([method, params as object]))
+  const [first, second] = [testPage(), testPage()]
+  const notify = ({ window }: typeof first, method: string, name: string, text = 'saved') =>
+    documents.notify(window, `textDocument/${method}`, { textDocument: { uri: name, version: 1, text } })
+  const request = ({ window }: typeof first) => {
+    messages.splice(0)
+    documents.prepareRequest(window, { textDocument: { uri: 'own' } })
+    return messages
+  }
+  for (const page of [first, second]) notify(page, 'didOpen', 'own')
+  notify(second, 'didOpen', 'shared')
+  notify(first, 'didOpen', 'shared', 'edited')
+  notify(first, 'didOpen', 'other', 'edited')
+  notify(first, 'didClose', 'shared')
+  expect(request(second)).toMatchObject([
+    ['textDocument/didOpen', { textDocument: { uri: 'shared', text: 'saved' } }],
+    ['xpp/ignoreDocuments', { uris: ['other'] }],
+  ])
+  expect(request(second)).toEqual([])
+  expect(request(first)).toMatchObject([
+    ['textDocument/didOpen', { textDocument: { uri: 'own' } }],
+    ['xpp/ignoreDocuments', { uris: ['shared'] }],
+  ])
+})
+
 test('a document is closed when the last window has closed it, and can be opened again', () => {
   const { documents, first, second, open } = openInTwoWindows()
   const close = ({ window }: typeof first) =>

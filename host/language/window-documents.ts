@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { TextDocument, type TextDocumentContentChangeEvent } from 'vscode-languageserver-textdocument'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -13,7 +14,10 @@ export interface WindowDocuments {
    * server expects the whole text. It keeps a document until the last window has closed it.
    */
   notify(from: ShellWindow, method: string, params: unknown): void
-  /** Gives the server this window's text of the document that a request is about, if it holds another. */
+  /**
+   * Gives the server this window's texts where it holds others, and names the documents that only other windows have
+   * open: this window reads them from disk, so their unsaved text must not move the positions in a response.
+   */
   prepareRequest(from: ShellWindow, params: unknown): void
   /** Returns the window whose current text has this version, or undefined if that text is outdated. */
   ownerOf(uri: string, version: number): ShellWindow | undefined
@@ -22,7 +26,9 @@ export interface WindowDocuments {
 
 export function createWindowDocuments(send: (method: string, params: unknown) => void): WindowDocuments {
   const copiesByWindow = new Map<ShellWindow, Map<string, TextDocument>>()
-  const versionsOnServer = new Map<string, number>()
+  const onServer = new Map<string, TextDocument>()
+  /** The last list of documents that the server was told to ignore. */
+  let ignored: string[] = []
   /** Versions are assigned here, because the pages' own numbers are not unique across windows. */
   let lastVersion = 0
 
@@ -41,14 +47,20 @@ export function createWindowDocuments(send: (method: string, params: unknown) =>
   // Synchronization is by full text, so "didOpen" serves for changes too, and works after a server restart.
   function sendCopy(copy: TextDocument) {
     const { uri, languageId, version } = copy
-    versionsOnServer.set(uri, version)
+    onServer.set(uri, copy)
     send('textDocument/didOpen', { textDocument: { uri, languageId, version, text: copy.getText() } })
   }
 
   function closeIfUnused(uri: string) {
     if ([...copiesByWindow.values()].some((copies) => copies.has(uri))) return
-    versionsOnServer.delete(uri)
+    onServer.delete(uri)
     send('textDocument/didClose', { textDocument: { uri } })
+  }
+
+  function ignore(uris: string[]) {
+    if (isDeepStrictEqual(uris, ignored)) return
+    ignored = uris
+    send('xpp/ignoreDocuments', { uris })
   }
 
   return {
@@ -63,14 +75,22 @@ export function createWindowDocuments(send: (method: string, params: unknown) =>
         const copy = TextDocument.create(uri, String(languageId ?? ''), ++lastVersion, text)
         copies.set(uri, copy)
         sendCopy(copy)
+        // After a restart of the server, which ignores nothing, the pages open their documents again.
+        ignore([])
       } else if (method === 'textDocument/didChange') {
         if (known) sendCopy(TextDocument.update(known, contentChangesIn(params), ++lastVersion))
       } else send(method, params)
     },
     prepareRequest(from, params) {
       const { uri } = textDocumentIn(params)
-      const copy = typeof uri === 'string' ? copiesByWindow.get(from)?.get(uri) : undefined
-      if (copy && versionsOnServer.get(copy.uri) !== copy.version) sendCopy(copy)
+      const copies = copiesByWindow.get(from)
+      for (const copy of copies?.values() ?? []) {
+        const known = onServer.get(copy.uri)
+        if (known?.version === copy.version) continue
+        if (copy.uri === uri || known?.getText() !== copy.getText()) sendCopy(copy)
+      }
+      const elsewhere = [...onServer.keys()].filter((other) => !copies?.has(other))
+      ignore(elsewhere)
     },
     ownerOf: (uri, version) =>
       [...copiesByWindow].find(([, copies]) => copies.get(uri)?.version === version)?.[0],
