@@ -25,11 +25,18 @@ export const RULE_ONE_METHOD: Rule = { code: 'one-method-per-source', severity: 
 
 const DIAG_FUNCTIONS = new Set(['info', 'warning', 'error'])
 
+/** Whether the class has to have a method with this name, because of a type that it extends or implements. */
+export type IsPrescribed = (method: string, type: XppNode) => boolean
+
 /** Returns the findings of all rules, grouped by rule and in source order within each. Their number is limited. */
-export function bestPracticeDiagnostics(tree: XppTree): BestPracticeFinding[] {
+export function bestPracticeDiagnostics(
+  tree: XppTree,
+  isPrescribed: IsPrescribed = () => false,
+): BestPracticeFinding[] {
   const findings: BestPracticeFinding[] = []
   for (const check of [checkOneMethod, checkLabels, checkMissingNext, checkNaming]) {
-    for (const found of check(tree)) if (findings.push(found) === MAX_DIAGNOSTICS) return findings
+    for (const found of check(tree, isPrescribed))
+      if (findings.push(found) === MAX_DIAGNOSTICS) return findings
   }
   return findings
 }
@@ -80,7 +87,7 @@ function* checkMissingNext(tree: XppTree): Generator<BestPracticeFinding> {
   }
 }
 
-function* checkNaming(tree: XppTree): Generator<BestPracticeFinding> {
+function* checkNaming(tree: XppTree, isPrescribed: IsPrescribed): Generator<BestPracticeFinding> {
   const declarations = tree.root.descendants(
     'class_declaration',
     'interface_declaration',
@@ -93,7 +100,8 @@ function* checkNaming(tree: XppTree): Generator<BestPracticeFinding> {
       // The name of an event handler begins with the name of what it subscribes to: CustTable_onInserted.
       const attributes = declaration.childrenOfType('attribute')
       const isHandler = attributes.some(({ text }) => readSubscription(text) !== null)
-      if (/^[A-Z]/.test(name.text) && !isHandler) {
+      const type = declaration.closest('class_declaration')
+      if (/^[A-Z]/.test(name.text) && !isHandler && !(type && isPrescribed(name.text, type))) {
         yield finding(RULE_NAMING_CONVENTION, name, `Method '${name.text}' should be camelCase`)
       }
     } else if (/^[a-z]/.test(name.text)) {

@@ -7,7 +7,7 @@ import {
 } from '@tarn-forge/metadata-index'
 import { tableAndDerived, tablesWithMap } from '@tarn-forge/metadata-index/data-bindings'
 import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
-import { parseXpp } from '@tarn-forge/xpp-parser'
+import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
 import { baseTableIn, isSameName, mapsOfTable, methodMember, ownersNamed, RECORD_TYPES } from './members'
 import { uniqueByName } from './words'
 import { openElementOf, readIndexedFile, type WorkspaceIndex } from './workspace'
@@ -183,7 +183,7 @@ interface TypeHeader {
 }
 
 /** Reads the headers of types, each only once. */
-function createHierarchy(workspace: WorkspaceIndex) {
+export function createHierarchy(workspace: WorkspaceIndex) {
   const headers = new Map<string, TypeHeader | null>()
   const select = workspace.index.db.prepare<[string], TypeRow>(
     'SELECT type, file_path, declaration FROM elements WHERE name = ?',
@@ -235,8 +235,13 @@ function readHeader(workspace: WorkspaceIndex, elements: TypeRow[]): TypeHeader 
     return header
   }
   const [node] = parseXpp(declaration).root.descendants('class_declaration', 'interface_declaration')
-  if (!node) return header
-  header.isInterface = node.is('interface_declaration')
+  return node ? headerIn(node) : header
+}
+
+/** Returns the header of a class or interface that is declared in code. */
+export function headerIn(node: XppNode): TypeHeader {
+  const isInterface = node.is('interface_declaration')
+  const header: TypeHeader = { isInterface, bases: [], extended: null, form: null }
   for (let at = node.field('name')?.nextToken; at && at.text !== '{'; at = at.nextToken) {
     if (/^\w/.test(at.text) && !at.is('extends') && !at.is('implements')) header.bases.push(at.text)
   }

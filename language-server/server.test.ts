@@ -883,6 +883,36 @@ describe('diagnostics', () => {
   })
 
   test.each([
+    ['a base class', 'class D extends Base { }', 'Sync'],
+    ['an interface of a base class', 'class D extends Base { }', 'Convert'],
+    ['an extended class', '[ExtensionOf(classStr(Base))] final class D_Extension { }', 'Sync'],
+    ['an interface of .NET', 'class D implements System.IDisposable { }', 'Dispose'],
+    ['nothing but the method itself', 'class D extends Base { }', undefined],
+  ])('a method with a name from %s needs no other', async (_name, declaration, prescribed) => {
+    const { open, diagnostics } = await startInProcess(
+      tempFolder({
+        'Fleet/Fleet/AxClass/IConvert.xml': axClass(
+          'IConvert',
+          'interface IConvert { }',
+          'int Convert() { }',
+        ),
+        'Fleet/Fleet/AxClass/Base.xml': axClass(
+          'Base',
+          'class Base extends Object implements IConvert { }',
+          'void Sync() { }',
+          'void own() { }',
+        ),
+      }),
+    )
+    const code = `void ${prescribed ?? 'Own'}() { next x(); }`
+    const findings = prescribed ? [] : ['naming-convention']
+    await open(axClass('D', declaration, code), 'D.xml')
+    expect((await diagnostics())?.map((found) => found.code)).toEqual(findings)
+    await open(declaration.replace(/\}$/, `${code} }`))
+    expect((await diagnostics())?.map((found) => found.code)).toEqual(findings)
+  })
+
+  test.each([
     ['its declaration', 'class D { #define.Speed(5)\n }'],
     ['its base class', 'class D extends Pricing { }'],
     ['a macro library', 'class D { #Limits\n }'],

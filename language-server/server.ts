@@ -21,7 +21,7 @@ import {
 } from 'vscode-languageserver/node'
 import { TextDocument } from 'vscode-languageserver-textdocument'
 import { computeDiagnostics, computeFoldingRanges, extractSymbols, tryCreateXppParser } from './analyze'
-import { bestPracticeDiagnostics } from './best-practices'
+import { bestPracticeDiagnostics, type IsPrescribed } from './best-practices'
 import {
   type CodeLensData,
   computeAxClassCodeLenses,
@@ -37,6 +37,7 @@ import { findInMarkup } from './markup-definition'
 import { enumValueInMarkup, fieldInMarkup, methodInMarkup, partInMarkup } from './markup-names'
 import { enumValueAt, fieldAt, isMethodName, namesElement, nameTokenAt, ownerAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
+import { isPrescribedMethod } from './prescribed-methods'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import {
   findElementReferences,
@@ -183,6 +184,9 @@ export function startServer(connection: Connection): void {
     if (!ignored.has(key)) openDocuments.set(key, document)
   }
 
+  const isPrescribed: IsPrescribed = (method, type) =>
+    withFallback('naming rules', true, () => isPrescribedMethod(workspace, type, method))
+
   documents.onDidChangeContent(({ document }) => {
     const { uri, version } = document
     useText(document)
@@ -190,8 +194,11 @@ export function startServer(connection: Connection): void {
       uri,
       version,
       diagnostics:
-        analyzeDocument(uri, diagnosticsOf, diagnosticsOfRegions) ??
-        (parser ? extraMethodsIn(document.getText(), parser).map(bestPracticeWarning) : []),
+        analyzeDocument(
+          uri,
+          (tree) => diagnosticsOf(tree, isPrescribed),
+          (regions) => diagnosticsOfRegions(regions, isPrescribed),
+        ) ?? (parser ? extraMethodsIn(document.getText(), parser).map(bestPracticeWarning) : []),
     })
   })
   documents.onDidClose(({ document }) => {
@@ -398,15 +405,15 @@ function capabilities(hasParser: boolean): ServerCapabilities {
   }
 }
 
-function diagnosticsOf(tree: XppTree): Diagnostic[] {
+function diagnosticsOf(tree: XppTree, isPrescribed: IsPrescribed): Diagnostic[] {
   return [
     ...computeDiagnostics(tree).map(syntaxError),
-    ...bestPracticeDiagnostics(tree).map(bestPracticeWarning),
+    ...bestPracticeDiagnostics(tree, isPrescribed).map(bestPracticeWarning),
   ]
 }
 
-function diagnosticsOfRegions(regions: VirtualXppDocument): Diagnostic[] {
-  return diagnosticsFromVirtual(regions).flatMap(({ syntax, bestPractices }) => [
+function diagnosticsOfRegions(regions: VirtualXppDocument, isPrescribed: IsPrescribed): Diagnostic[] {
+  return diagnosticsFromVirtual(regions, isPrescribed).flatMap(({ syntax, bestPractices }) => [
     ...syntax.map(syntaxError),
     ...bestPractices.map(bestPracticeWarning),
   ])

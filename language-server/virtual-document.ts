@@ -12,7 +12,12 @@ import {
   type XppParser,
   type XppSymbol,
 } from './analyze'
-import { type BestPracticeFinding, bestPracticeDiagnostics, RULE_ONE_METHOD } from './best-practices'
+import {
+  type BestPracticeFinding,
+  bestPracticeDiagnostics,
+  type IsPrescribed,
+  RULE_ONE_METHOD,
+} from './best-practices'
 import {
   extractXppRegions,
   mapRangeToXml,
@@ -68,11 +73,18 @@ export function createVirtualXppDocument(
 /** The syntax errors and best-practice findings of each region, placed in the XML. Their number is limited. */
 export function diagnosticsFromVirtual(
   document: VirtualXppDocument,
+  isPrescribed: IsPrescribed = () => false,
 ): { syntax: SyntaxDiagnostic[]; bestPractices: BestPracticeFinding[] }[] {
+  const declaration = document.regions.find(({ region }) => region.kind === 'declaration')
+  const [ownType] = declaration?.tree.root.descendants('class_declaration') ?? []
   let count = 0
   return document.regions.flatMap((parsed) => {
     if (count >= MAX_DIAGNOSTICS) return []
-    const found = diagnosticsOfRegion(document, parsed)
+    const found = diagnosticsOfRegion(
+      document,
+      parsed,
+      (method) => ownType !== undefined && isPrescribed(method, ownType),
+    )
     count += found.syntax.length + found.bestPractices.length
     return found
   })
@@ -96,13 +108,13 @@ function hasCodeAfterMethod(text: string): boolean {
   return at !== -1 && text.slice(at + end.length).trim() !== ''
 }
 
-function diagnosticsOfRegion(document: VirtualXppDocument, parsed: ParsedRegion) {
+function diagnosticsOfRegion(document: VirtualXppDocument, parsed: ParsedRegion, isPrescribed: IsPrescribed) {
   return {
     syntax: computeDiagnostics(parsed.tree).flatMap((diagnostic) => {
       const range = syntaxRangeInXml(document, parsed, diagnostic)
       return range ? { ...diagnostic, ...range } : []
     }),
-    bestPractices: bestPracticeDiagnostics(parsed.tree).flatMap((found) => {
+    bestPractices: bestPracticeDiagnostics(parsed.tree, isPrescribed).flatMap((found) => {
       const range = document.mapRangeToXml(parsed, found)
       return range ? { ...found, ...range } : []
     }),
