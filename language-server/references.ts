@@ -67,6 +67,8 @@ interface ReferenceOptions {
   files?: string[]
   /** Whether only their number matters, up to the limit. */
   isCount?: boolean
+  /** Whether the limit doesn't apply to the certain references in the user's own models. */
+  hasAllOwn?: boolean
   /** By default, every whole word is a reference. */
   referencesIn?: ReferencesIn
   /** Returns the files whose code can have references, with `types` only those that mention one of them. */
@@ -79,7 +81,8 @@ export function findReferencesIndexed(
   word: string,
   {
     near,
-    isCount,
+    isCount = false,
+    hasAllOwn = false,
     types = [],
     files = [],
     referencesIn = (document) =>
@@ -98,11 +101,13 @@ export function findReferencesIndexed(
   const others = candidates({})
   if (isCut) {
     // Ask for the files that matter among all others.
-    others.length = MAX_OTHER_FILES
     const models = ownModels(workspace, near).own.flat()
-    if (types.length > 0)
-      related.push(...candidates({ types, models }, MAX_OWN_FILES), ...candidates({ types }))
-    others.push(...candidates({ models }))
+    const ownFiles = hasAllOwn && !isCount ? MAX_OWN_FILES : MAX_CANDIDATE_FILES
+    if (types.length > 0) {
+      others.length = MAX_OTHER_FILES
+      related.push(...candidates({ types, models }, ownFiles), ...candidates({ types }))
+      others.push(...candidates({ models }, isCount ? MAX_OTHER_FILES : MAX_CANDIDATE_FILES))
+    } else others.push(...candidates({ models }, ownFiles))
   }
   others.push(
     ...findElements(workspace.index, word).map((element) => element.file_path),
@@ -113,7 +118,7 @@ export function findReferencesIndexed(
     isCut ? [related, others] : [[...related, ...others]],
     word,
     referencesIn,
-    { near, isCount },
+    { near, isCount, hasAllOwn },
   )
   return { ...found, truncated: found.truncated || isCut }
 }
@@ -127,14 +132,14 @@ export function searchFiles(
   groups: Iterable<string>[],
   word: string,
   referencesIn: ReferencesIn,
-  { near, isCount = false }: Pick<ReferenceOptions, 'near' | 'isCount'>,
+  { near, isCount, hasAllOwn }: Pick<ReferenceOptions, 'near' | 'isCount' | 'hasAllOwn'>,
 ): FoundReferences {
   const { ownRanks, rankOf } = ownModels(workspace, near)
   const certain: Location[] = []
   const uncertain: Location[] = []
   let truncated = false
   for (const { file, rank } of inOrder(groups, rankOf)) {
-    const limit = rank < ownRanks && !isCount ? MAX_OWN_REFERENCES : MAX_REFERENCES
+    const limit = rank < ownRanks && hasAllOwn && !isCount ? MAX_OWN_REFERENCES : MAX_REFERENCES
     truncated = certain.length + (isCount ? uncertain.length : 0) >= limit
     if (truncated) break
     const text = readIndexedFile(workspace, file)
@@ -147,7 +152,10 @@ export function searchFiles(
     }
   }
   const all = [...certain, ...uncertain]
-  const limit = Math.max(MAX_REFERENCES, isCount ? 0 : Math.min(certain.length, MAX_OWN_REFERENCES))
+  const limit =
+    hasAllOwn && !isCount
+      ? Math.max(MAX_REFERENCES, Math.min(certain.length, MAX_OWN_REFERENCES))
+      : MAX_REFERENCES
   return { locations: all.slice(0, limit), truncated: truncated || all.length > limit }
 }
 
@@ -309,6 +317,7 @@ export function findMethodReferences(
   }
   return findReferencesIndexed(workspace, name, {
     ...options,
+    hasAllOwn: type !== null,
     // The calls of a static method have the type anyway.
     types: type && !type.isStatic ? uniqueByName([...callable, ...type.bases], (name) => name) : [],
     files: [...filesBindingMethod(workspace.index, name, declaredIn ?? null), ...declaringFiles, ...heirs],
@@ -378,6 +387,7 @@ function findConstructorCalls(
   const created = new Set(classes.map((name) => name.toLowerCase()))
   return findReferencesIndexed(workspace, 'new', {
     ...options,
+    hasAllOwn: true,
     files: [...overriding],
     findCandidates: ({ models }, cap) => candidateFilesForConstructor(workspace.index, classes, cap, models),
     *referencesIn(document, file) {
@@ -405,6 +415,7 @@ export function findFieldReferences(
   const readFile = (path: string) => readIndexedFile(workspace, path)
   return findReferencesIndexed(workspace, name, {
     near,
+    hasAllOwn: true,
     types: [...type.names, ...type.bases],
     files: [...declaring, ...filesBindingField(index, type.names, name)],
     *referencesIn(document, file) {

@@ -111,7 +111,7 @@ function findClassField(
         [files],
         field.name,
         ({ uri, text }) => offsetsIn(uri, text).map((offset) => ({ offset })),
-        { near: document.uri },
+        { near: document.uri, hasAllOwn: true },
       )
     : { locations: [], truncated: false }
   if (files.some((file) => uriOf(file) === document.uri)) return found
