@@ -13,6 +13,7 @@ import { pathToFileURL } from 'node:url'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
 import { copyFolder } from '@tarn-forge/testing/copy-folder'
+import { holdOpen } from '@tarn-forge/testing/hold-open'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { openRepository } from 'es-git'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -623,6 +624,18 @@ test('an element that one side has added to a project is left out only if the us
   expect(await git.gitStageAll(repo.root)).toEqual(refused('stage it alone'))
   expect(await git.gitStage(['P.rnrproj'], repo.root)).toEqual({ ...refused('lacks Theirs'), lost })
   expect(await git.gitStage(['P.rnrproj'], repo.root, lost)).toEqual(OK)
+})
+
+test('a commit succeeds while a virus scanner holds the file that marks the change', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.write({ a: 'b' })
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
+  const release = holdOpen(/tarnforge-owner$/)
+  expect(await git.gitCommitStaged('x', repo.root)).toMatchObject(OK)
+  expect(await git.gitStatus(repo.root)).toMatchObject({ staged: [], unstaged: [] })
+  release()
+  repo.write({ a: 'c' })
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
 })
 
 test('a binary conflict is not resolved unasked', async () => {
