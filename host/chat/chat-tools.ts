@@ -12,7 +12,7 @@ import { fieldsOf } from '@tarn-forge/common/type-guards'
 import type { ChatToolCall, CompletionMessage } from '@tarn-forge/kimi-client'
 import { findFieldsIfIndexed } from '../designer/data-source-fields'
 import type { MetadataAccess } from '../designer/related-elements'
-import { findNamesake } from '../scaffold/taken-names'
+import { checkChange } from '../scaffold/check-change'
 import type { ChatApprovalRequest, ChatToolEvent } from './channels'
 import { createMetadataFiles, type MetadataFilesDeps, type PreparedWrite } from './metadata-files'
 import { createDesktopToolContext, type ToolContextDeps } from './tool-context'
@@ -45,7 +45,7 @@ export type ChatTools = ReturnType<typeof createChatTools>
 export function createChatTools(
   deps: ToolContextDeps &
     Pick<MetadataAccess, 'log'> &
-    Omit<MetadataFilesDeps, 'getAotRoot' | 'findDataSourceFields' | 'findNamesake' | 'signal'> & {
+    Omit<MetadataFilesDeps, 'getAotRoot' | 'findDataSourceFields' | 'checkChange' | 'signal'> & {
       /** The URIs of the documents that have unsaved edits in any window. */
       unsavedDocuments(): string[]
     },
@@ -62,7 +62,7 @@ export function createChatTools(
   const files = createMetadataFiles({
     ...deps,
     getAotRoot: aot.getAotRoot,
-    findNamesake: (wanted) => findNamesake(aot, wanted),
+    checkChange: (change) => checkChange({ ...aot, runTextTask }, change),
     findDataSourceFields: (table) => findFieldsIfIndexed(access, table),
     signal,
   })

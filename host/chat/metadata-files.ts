@@ -12,14 +12,15 @@ import { saveText } from '../files/save-text'
 import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import { scanModels } from '../models/descriptors'
-import { checkNewName, type FindNamesake } from '../scaffold/taken-names'
+import type { CheckChange } from '../scaffold/check-change'
 import type { KnownFiles } from './known-files'
 
 export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
   getAotRoot(): string
   /** Returns the fields that a form lists for a data source of this table, or undefined if they aren't known. */
   findDataSourceFields(table: string): Promise<string[] | undefined>
-  findNamesake: FindNamesake
+  /** Rejects what wouldn't compile. */
+  checkChange: CheckChange
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
   hasUnsavedEdits(path: string): boolean
@@ -56,7 +57,7 @@ const TYPE_FOLDER = /^Ax[A-Z]\w*$/
 export function createMetadataFiles({
   getAotRoot,
   findDataSourceFields,
-  findNamesake,
+  checkChange,
   runTextTask,
   changeFiles,
   onWritten,
@@ -92,7 +93,7 @@ export function createMetadataFiles({
       ),
     )
     const proposed = await runTextTask('proposeText', target.relPath, current, fields, tableFields)
-    if (current === null) await checkNewName(findNamesake, newNameOf(target))
+    await checkChange({ relPath: target.relPath, current, proposed })
     if (shown && shown.current !== current) {
       const isKept =
         shown.current !== null &&
@@ -141,11 +142,6 @@ export function createMetadataFiles({
 /** An open document can have either path of a linked file. */
 function pathsOf({ root, path, relPath }: Target) {
   return [path, join(root, relPath)]
-}
-
-function newNameOf({ relPath }: Target) {
-  const [, model = '', type = '', file = ''] = relPath.split(sep)
-  return { model, type, name: file.replace(/\.xml$/i, '') }
 }
 
 function changedError(path: string) {

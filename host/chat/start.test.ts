@@ -33,8 +33,8 @@ const classXml = (name: string) =>
     '\n',
     '\r\n',
   )
-const descriptor = (name: string, publisher: string) =>
-  serializeModelDescriptor({ name, publisher, moduleReferences: [] })
+const descriptor = (name: string, publisher: string, moduleReferences: string[] = []) =>
+  serializeModelDescriptor({ name, publisher, moduleReferences })
 const call = (name: string, args: unknown) => ({ name, arguments: args })
 const write = (path = CAR) =>
   call('metadata_write', { path, model: { methods: [{ name: 'park', source: source('park', '4711') }] } })
@@ -46,7 +46,7 @@ afterEach(() => void vi.unstubAllEnvs())
 
 async function startChat(settings: object = {}, files: Record<string, string> = {}) {
   const root = tempFolder({
-    'Fleet/Descriptor/Fleet.xml': descriptor('Fleet', 'Contoso'),
+    'Fleet/Descriptor/Fleet.xml': descriptor('Fleet', 'Contoso', ['Base']),
     'Suite/Descriptor/Base.xml': descriptor('Base', 'Microsoft Corporation'),
     [CAR]: classXml('Car'),
     'Suite/Base/AxClass/Cust.xml': classXml('Cust'),

@@ -5,6 +5,7 @@ import type { ElementFilter, IndexElementRow } from '@tarn-forge/metadata-index/
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import { nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf } from '@tarn-forge/xml-metadata/object-tree'
+import type { AotService } from '../aot/aot-service'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
 import { resolveElementPath } from './element-paths'
@@ -17,6 +18,16 @@ export interface MetadataAccess extends Pick<HostContext, 'runTextTask'> {
   /** Lists exact matches of `search` first. Rejects while the index isn't ready. */
   findElements(filter: ElementFilter): Promise<IndexElementRow[]>
   log(line: string): void
+}
+
+/** Looks elements up in the index. */
+export function metadataAccess(
+  { getAotRoot, aotIndexRequest }: Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>,
+  runTextTask: HostContext['runTextTask'],
+  log: (line: string) => void,
+): MetadataAccess {
+  const findElements = async (filter: ElementFilter) => (await aotIndexRequest('elements', filter)).elements
+  return { getAotRoot, runTextTask, findElements, log }
 }
 
 const MAX_EXTENSIONS = 200
@@ -44,7 +55,7 @@ export async function readExtensions(access: MetadataAccess, type: string, baseN
       .sort((a, b) => a.name.localeCompare(b.name))
       .map(async (row) => {
         const xml = await readElement(access, row, 'extension')
-        return xml === undefined ? [] : [{ name: row.name, xml }]
+        return xml === undefined ? [] : [{ name: row.name, model: row.model, xml }]
       }),
   )
   return extensions.flat()

@@ -27,10 +27,12 @@ export interface ScaffoldResult {
   isTargetUnknown?: true
 }
 
-/** The code of the failure when the active model can't reach the target. Its details are a `MissingReference`. */
+/** The code of the failure when the model can't use an element. Its details are a `MissingReference`. */
 export type MissingReferenceCode = 'missing-reference'
 
 export interface MissingReference {
+  /** The model that lacks the reference. */
+  model: string
   elementModel: string
   elementName: string
 }

@@ -50,12 +50,13 @@ export async function findExtensionTarget(
   return ranked[0] ?? null
 }
 
-/** Returns the model itself, then the others whose elements it can extend. */
+/** Returns the model itself, then the others whose elements it can use. A module has the references of all its models. */
 export function extensibleModels({ models, references }: ModelGraphReply, name: string): string[] {
   const row = findModel(models, name)
   // A module needs no reference to itself.
   const siblings = row ? models.filter((model) => sameName(moduleOf(model), moduleOf(row))) : []
-  return [name, ...siblings.map((model) => model.name), ...modelReferenceClosure(references, name)]
+  const inModule = [name, ...siblings.map((model) => model.name)]
+  return [...inModule, ...inModule.flatMap((model) => modelReferenceClosure(references, model))]
 }
 
 export async function readTargetCode(

@@ -6,6 +6,7 @@ import type { ActiveModelService } from '../active-model/start'
 import type { AotService } from '../aot/aot-service'
 import type { ModelGraphReply } from '../aot/index-protocol'
 import type { MissingReference } from './channels'
+import { missingReferenceMessage } from './check-change'
 import { extensibleModels, findExtensionTarget } from './extension-target'
 
 export interface ExtensionPlacementRequest {
@@ -18,6 +19,8 @@ export interface ExtensionPlacementRequest {
 
 export interface ExtensionPlacementInput extends ExtensionPlacementRequest {
   activeModel: string | null
+  /** Whether the active model is that of a project. */
+  isOfProject: boolean
   /** Null if the index doesn't contain the target. */
   element: Pick<IndexElementRow, 'name' | 'file_path'> | null
   graph: ModelGraphReply
@@ -38,8 +41,9 @@ export async function resolveExtensionPlacement(
   request: ExtensionPlacementRequest,
   { getActiveModelAnchor, aotIndexRequest }: PlacementSources,
 ): Promise<ExtensionPlacementResult> {
-  const { activeModel } = await getActiveModelAnchor()
-  if (activeModel === null) return decideExtensionPlacement({ ...request, activeModel, ...NO_INDEX })
+  const { activeModel, source } = await getActiveModelAnchor()
+  const anchored = { ...request, activeModel, isOfProject: source === 'project' }
+  if (activeModel === null) return decideExtensionPlacement({ ...anchored, ...NO_INDEX })
   const indexed = await Promise.all([
     findExtensionTarget(aotIndexRequest, request.targetName, request.targetTypes, activeModel),
     aotIndexRequest('modelGraph'),
@@ -47,30 +51,28 @@ export async function resolveExtensionPlacement(
     ([element, graph]) => ({ element, graph }),
     () => NO_INDEX,
   )
-  return decideExtensionPlacement({ ...request, activeModel, ...indexed })
+  return decideExtensionPlacement({ ...anchored, ...indexed })
 }
 
 /** Decides whether the active model may extend the element, and into which folders the extension goes. */
 function decideExtensionPlacement(input: ExtensionPlacementInput): ExtensionPlacementResult {
-  const { activeModel, requestedModel, requestedModule, targetName, element, graph } = input
+  const { activeModel, isOfProject, requestedModel, requestedModule, targetName, element, graph } = input
   if (activeModel === null) return { ok: true, model: requestedModel, module: requestedModule }
   if (!element) {
+    const [state, advice] = graph.ready
+      ? ['', 'check its name']
+      : [' (index not ready)', 'wait for indexing to finish']
     return refuse(
-      `cannot verify the extension precondition: "${targetName}" is not in the metadata index` +
-        `${graph.ready ? '' : ' (index not ready)'} — wait for indexing to finish or unset the active development model`,
+      `cannot verify the extension precondition: "${targetName}" is not in the metadata index${state} — ` +
+        `${advice}${isOfProject ? '' : ' or unset the active development model'}`,
     )
   }
 
   const findModelOf = createModelFinder(graph.models.map(({ descriptor_path }) => descriptor_path))
   const elementModel = findModelOf(element.file_path)
   if (!includesName(extensibleModels(graph, activeModel), elementModel)) {
-    const refusal = refuse(
-      `extension rejected: the active development model "${activeModel}" does not reference model ` +
-        `"${elementModel}" of element "${element.name}" — add a model reference to "${elementModel}" in ` +
-        `${activeModel}'s descriptor (Update model parameters), or unset the active development model. ` +
-        'No file was written.',
-    )
-    return { ...refusal, missingReference: { elementModel, elementName: element.name } }
+    const missingReference = { model: activeModel, elementModel, elementName: element.name }
+    return { ...refuse(missingReferenceMessage(missingReference)), missingReference }
   }
 
   const row = findModel(graph.models, activeModel)

@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { CodedError } from '@tarn-forge/common/coded-error'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
-import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
 import {
   extendedTypes,
   extensionTargetKind,
@@ -12,19 +10,21 @@ import {
 } from '@tarn-forge/scaffolding'
 import { fieldTypeFor } from '@tarn-forge/scaffolding/builders/table-tree'
 import type { AotService } from '../aot/aot-service'
+import { metadataAccess } from '../designer/related-elements'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import { findModelFolder } from '../models/destination'
 import { findEdtOrEnum } from '../wizard/resolve-types'
-import type { ExtensibleMember, MissingReferenceCode, ScaffoldRequest, ScaffoldResult } from './channels'
+import type { ExtensibleMember, ScaffoldRequest, ScaffoldResult } from './channels'
+import { type CheckSources, checkChange, missingReferenceError } from './check-change'
 import { checkTargetType, listEvents, listWrappable } from './check-target'
 import { extensionElementType, pickFreeName } from './extension-names'
 import { findExtensionTarget, readTargetCode } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
 import { checkIdentifiers, checkNames, readKind, readScaffoldRequest } from './scaffold-request'
-import { checkNewName, type FindNamesake, findNamesake } from './taken-names'
+import { findNamesake } from './taken-names'
 
 /** What is needed to read the element that an extension refers to. */
 export type TargetSources = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
@@ -55,9 +55,9 @@ export async function scaffold(
   ])
   if (!placement.ok) {
     log(`scaffold rejected: ${placement.reason}`)
-    const { reason, missingReference } = placement
-    const code: MissingReferenceCode = 'missing-reference'
-    throw missingReference ? new CodedError(reason, code, missingReference) : new Error(reason)
+    throw placement.missingReference
+      ? missingReferenceError(placement.missingReference)
+      : new Error(placement.reason)
   }
 
   const result = await generateAndWrite(
@@ -122,34 +122,30 @@ async function generateAndWrite(
   root: string,
   request: ScaffoldRequest,
   facts: TargetFacts | null | undefined,
-  sources: Pick<ScaffoldSources, 'getAotRoot' | 'aotIndexRequest' | 'changeFiles'>,
+  sources: CheckSources & Pick<ScaffoldSources, 'changeFiles'>,
 ): Promise<ScaffoldResult> {
   checkNames(request)
   const { packageFolder, modelFolder } = await findModelFolder(root, request.model, request.module)
   const type = extensionElementType(request.kind)
-  const findTaken: FindNamesake = (wanted) => findNamesake(sources, wanted)
   const pathOf = (name: string) => join(packageFolder, modelFolder, type, `${name}.xml`)
   // The index lists a new file only after a moment.
   const isTaken = async (name: string) =>
     existsSync(resolveInside(root, pathOf(name))) ||
-    (await findTaken({ type, name, model: modelFolder })) !== undefined
+    (await findNamesake(sources, { type, name, model: modelFolder })) !== undefined
 
   const target = facts?.element.name ?? request.targetName
   const extensionName = request.extensionName ?? (await pickFreeName(request.kind, target, isTaken))
   const { fileName, xml } = generateElement({ ...request, extensionName }, facts)
   const relPath = pathOf(extensionName)
-  await checkNewName(findTaken, { type, name: extensionName, model: modelFolder })
+  await checkChange(sources, { relPath, current: null, proposed: xml })
   const fullPath = resolveInside(root, relPath)
   await sources.changeFiles(() => createFiles([{ path: fullPath, content: xml }]))
   return { fileName, relPath, fullPath }
 }
 
 /** A field has the type of its EDT. The requested type applies only if the EDT can't be found. */
-async function withEdtTypes(
-  request: ScaffoldRequest,
-  { getAotRoot, runTextTask, aotIndexRequest }: TargetSources,
-): Promise<ScaffoldRequest> {
-  const access = { getAotRoot, runTextTask, findElements: elementsIn(aotIndexRequest), log: console.log }
+async function withEdtTypes(request: ScaffoldRequest, sources: TargetSources): Promise<ScaffoldRequest> {
+  const access = metadataAccess(sources, sources.runTextTask, console.log)
   const readType = async (field: ScaffoldFieldSpec): Promise<ScaffoldFieldSpec> => {
     const found = field.edt ? await findEdtOrEnum(access, field.edt).catch(() => undefined) : undefined
     if (!found) return field
@@ -157,10 +153,6 @@ async function withEdtTypes(
     return { ...field, type: fieldTypeFor(found) ?? field.type, enumType, ...(isEnum && { edt: undefined }) }
   }
   return { ...request, fields: request.fields && (await Promise.all(request.fields.map(readType))) }
-}
-
-function elementsIn(aotIndexRequest: AotService['aotIndexRequest']) {
-  return async (filter: ElementFilter) => (await aotIndexRequest('elements', filter)).elements
 }
 
 /**

@@ -50,6 +50,12 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
     ...element('Suite/Base', 'AxTable', 'Cust', classCode('class Cust', { delete: 'void delete() {}' })),
     ...element('Suite/Base', 'AxEnum', 'Setup'),
     ...element('Suite/Base', 'AxForm', 'Setup'),
+    ...element(
+      'Fleet/Fleet',
+      'AxTableExtension',
+      'Cust.Fleet',
+      '<Fields><AxTableField><Name>Seats</Name></AxTableField></Fields>',
+    ),
     ...element('Fleet/Fleet', 'AxClass', 'Car', CAR_CODE),
     ...element(
       'Fleet/Fleet',
@@ -75,7 +81,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
     reindexFiles: vi.fn(() => new Promise<never>(() => {})),
   }
   startScaffoldService(host, sources)
-  const defaults = { kind: 'classExtension', model: 'Suite', module: 'Base', targetName: 'Cust' }
+  const defaults = { kind: 'classExtension', model: 'Fleet', module: 'Fleet', targetName: 'Cust' }
   const generate = (request: Partial<ScaffoldRequest> = {}) =>
     host.request('scaffold:generate', { ...defaults, ...request }) as Promise<ScaffoldResult>
   const propose = (kind: string, targetName: string) => host.request('scaffold:proposeName', kind, targetName)
@@ -84,12 +90,12 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
 }
 
 test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
-  [null, { targetName: 'Unknown' }, 'Suite/Base/AxClass/Unknown_Extension.xml', 'classStr(Unknown)'],
-  [null, { kind: 'tableExtension' }, 'Suite/Base/AxTableExtension/Cust.Extension.xml', '<Fields />'],
+  [null, { targetName: 'Unknown' }, 'Fleet/Fleet/AxClass/Unknown_Extension.xml', 'classStr(Unknown)'],
+  [null, { kind: 'tableExtension' }, 'Fleet/Fleet/AxTableExtension/Cust.Extension.xml', '<Fields />'],
   [
     null,
     { kind: 'tableExtension', fields: [{ name: 'A', type: 'string', edt: 'Color' }] },
-    'Suite/Base/AxTableExtension/Cust.Extension.xml',
+    'Fleet/Fleet/AxTableExtension/Cust.Extension.xml',
     '<EnumType>Color</EnumType>',
   ],
   [
@@ -100,25 +106,30 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   ],
   ['fleet', { module: '' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'tableStr(Cust)'],
   ['Old', { targetName: 'Setup' }, 'Old/Sources/AxClass/Setup_Extension.xml', 'formStr(Setup)'],
-  [null, { targetKind: 'form' }, 'Suite/Base/AxClass/Cust_Extension.xml', 'formStr(Cust)'],
-  [null, { targetName: 'Cars' }, 'Suite/Base/AxClass/Cars_Extension.xml', 'queryStr(Cars)'],
-  [null, wrap('void wash()'), 'Suite/Base/AxClass/Car_Extension.xml', 'next wash();'],
-  [null, wrap('void stop()'), 'Suite/Base/AxClass/Car_Extension.xml', 'next stop();'],
-  [null, wrap('str toString()'), 'Suite/Base/AxClass/Car_Extension.xml', 'next toString();'],
-  [null, handle('Car', 'SOLD'), 'Suite/Base/AxClass/CarEventHandler.xml', 'staticDelegateStr(Car, sold)'],
-  [null, handle('Car', 'started'), 'Suite/Base/AxClass/CarEventHandler.xml', 'delegateStr(Vehicle, started)'],
-  [null, handle('Cust', 'onInserted'), 'Suite/Base/AxClass/CustEventHandler.xml', 'DataEventType::Inserted'],
+  [null, { targetKind: 'form' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'formStr(Cust)'],
+  [null, { targetName: 'Cars' }, 'Fleet/Fleet/AxClass/Cars_Extension.xml', 'queryStr(Cars)'],
+  [null, wrap('void wash()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next wash();'],
+  [null, wrap('void stop()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next stop();'],
+  [null, wrap('str toString()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next toString();'],
+  [null, handle('Car', 'SOLD'), 'Fleet/Fleet/AxClass/CarEventHandler.xml', 'staticDelegateStr(Car, sold)'],
+  [
+    null,
+    handle('Car', 'started'),
+    'Fleet/Fleet/AxClass/CarEventHandler.xml',
+    'delegateStr(Vehicle, started)',
+  ],
+  [null, handle('Cust', 'onInserted'), 'Fleet/Fleet/AxClass/CustEventHandler.xml', 'DataEventType::Inserted'],
   [
     null,
     handle('Cust', 'onDeleted'),
-    'Suite/Base/AxClass/CustEventHandler.xml',
+    'Fleet/Fleet/AxClass/CustEventHandler.xml',
     'tableMethodStr(Cust, delete)',
   ],
-  [null, handle('Cust', 'onClosing'), 'Suite/Base/AxClass/CustEventHandler.xml', 'formStr(Cust)'],
+  [null, handle('Cust', 'onClosing'), 'Fleet/Fleet/AxClass/CustEventHandler.xml', 'formStr(Cust)'],
   [
     null,
     handle('Setup', 'onInitialized'),
-    'Suite/Base/AxClass/SetupEventHandler.xml',
+    'Fleet/Fleet/AxClass/SetupEventHandler.xml',
     '[FormEventHandler(formStr(Setup), FormEventType::Initialized)]',
   ],
   [
@@ -134,17 +145,20 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   expect(reindexFiles.mock.calls).toEqual([[[join(path)]]])
 })
 
-test('a refusal names the reference that is missing', async () => {
-  const { generate } = await startScaffold('Base')
-  await expect(generate({ targetName: 'car' })).rejects.toMatchObject({
-    code: 'missing-reference',
-    details: { elementModel: 'Fleet', elementName: 'Car' },
-  })
-})
+test.each(['Base', null])(
+  'with the active model %s, a refusal names the missing reference',
+  async (active) => {
+    const { generate } = await startScaffold(active)
+    await expect(generate({ model: 'Suite', module: 'Base', targetName: 'car' })).rejects.toMatchObject({
+      code: 'missing-reference',
+      details: { model: 'Base', elementModel: 'Fleet', elementName: 'Car' },
+    })
+  },
+)
 
 test.each<[string | null, Partial<ScaffoldRequest>, string]>([
   ['Base', { targetName: 'car' }, 'does not reference model "Fleet" of element "Car"'],
-  ['Base', { targetName: 'Unknown' }, '"Unknown" is not in the metadata index — wait'],
+  ['Base', { targetName: 'Unknown' }, '"Unknown" is not in the metadata index — check its name or unset'],
   [null, { model: '..' }, 'model folder ".."'],
   [null, { model: 'C:' }, 'model folder "C:"'],
   [null, { module: 'a/../b' }, 'module folder "a/../b"'],
@@ -178,6 +192,11 @@ test.each<[string | null, Partial<ScaffoldRequest>, string]>([
   [null, { kind: 'tableExtension', fields: [{ name: 'a b', type: 'int' }] }, 'field name "a b"'],
   [
     null,
+    { kind: 'tableExtension', fields: [{ name: 'seats', type: 'int' }] },
+    'Cust.Fleet already has a field "seats"',
+  ],
+  [
+    null,
     { kind: 'tableExtension', fields: [{ name: 'a', type: 'text' }] },
     '"a" has the unknown type "text"',
   ],
@@ -207,7 +226,7 @@ test('of two overlapping requests into a linked package, one writes the file', a
   const { root, generate } = await startScaffold(null)
   const linked = tempFolder(descriptor('.', 'Base', 'Linked'))
   symlinkSync(linked, join(root, 'Linked'), 'junction')
-  const request = { model: 'Linked', extensionName: 'Cust_Extension' }
+  const request = { model: 'Linked', module: 'Base', extensionName: 'Cust_Extension' }
   const results = await Promise.allSettled([generate(request), generate(request)])
   expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   expect(readdirSync(join(linked, 'Base', 'AxClass'))).toEqual(['Cust_Extension.xml'])

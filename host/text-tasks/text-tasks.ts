@@ -23,6 +23,9 @@ export const textTasks = {
   hasContentReferences: async (text: string) => (await loadProjects()).contentReferences(text).length > 0,
   readMetadata: async (xml: string) =>
     (await import('@tarn-forge/xml-metadata/metadata-record')).readMetadata(xml),
+  /** Returns what the proposed text of an element has in addition to the current one. */
+  listNewParts: async (current: string | null, proposed: string) =>
+    (await import('@tarn-forge/xml-metadata/new-parts')).listNewParts(current, proposed),
   updateModelDescriptor: async (text: string, patch: ModelDescriptorPatch) =>
     (await import('@tarn-forge/xml-metadata/model-descriptor')).updateModelDescriptor(text, patch),
   readElementCode: async (xml: string, type: string) =>

@@ -1,5 +1,6 @@
 import type { Result } from '@tarn-forge/common/ipc-result'
 import type { GeneratedFile } from '@tarn-forge/scaffolding'
+import type { MissingReference } from '../scaffold/channels'
 
 export interface WizardGenerateRequest {
   wizardId: string
@@ -23,11 +24,16 @@ export interface WizardFile {
   fullPath: string
 }
 
+/** Set if the new element would use one of a model that its own doesn't reference. */
+interface WizardRefusal {
+  missingReference?: MissingReference
+}
+
 /** `existing` has the `relPath` of each planned file that already exists. */
-export type WizardPreviewResult = Result<{ files: GeneratedFilePreview[]; existing: string[] }>
+export type WizardPreviewResult = Result<{ files: GeneratedFilePreview[]; existing: string[] }, WizardRefusal>
 
 /** The files are in the order they were written; an existing menu that was changed comes last. */
-export type WizardCommitResult = Result<{ files: WizardFile[] }>
+export type WizardCommitResult = Result<{ files: WizardFile[] }, WizardRefusal>
 
 /** An existing element, or field of a table, that the user has named. */
 export interface NameReference {

@@ -94,8 +94,20 @@ export async function readFieldNames(
   return (name) => names.has(name.toLowerCase()) || SYSTEM_FIELDS.has(name.toLowerCase())
 }
 
+/** The fields that one element adds to a table. */
+interface FieldList {
+  owner: string
+  /** Only for an extension. */
+  model?: string
+  fields: XmlNode[]
+}
+
+async function readFields(access: MetadataAccess, table: string): Promise<XmlNode[]> {
+  return (await readFieldLists(access, table)).flatMap(({ fields }) => fields)
+}
+
 /** Returns the table's own fields, then those of its extensions and ancestors. */
-async function readFields(access: MetadataAccess, name: string, depth = 0): Promise<XmlNode[]> {
+export async function readFieldLists(access: MetadataAccess, name: string, depth = 0): Promise<FieldList[]> {
   const record = await findElement(access, 'AxTable', name, 'table').catch((cause) => {
     throw new Error(`cannot look up the fields of table "${name}": ${messageOf(cause)}`, { cause })
   })
@@ -104,10 +116,15 @@ async function readFields(access: MetadataAccess, name: string, depth = 0): Prom
   const parent = textOf(table.Extends)
   const [extensions, inherited] = await Promise.all([
     readExtensions(access, 'AxTableExtension', name),
-    parent && depth < MAX_TABLE_ANCESTORS ? readFields(access, parent, depth + 1) : [],
+    parent && depth < MAX_TABLE_ANCESTORS ? readFieldLists(access, parent, depth + 1) : [],
   ])
-  const added = await Promise.all(extensions.map(({ xml }) => access.runTextTask('readMetadata', xml)))
-  return [...fieldsIn(table), ...added.flatMap(({ raw }) => fieldsIn(raw?.AxTableExtension)), ...inherited]
+  const added = await Promise.all(
+    extensions.map(async ({ name: owner, model, xml }) => {
+      const { raw } = await access.runTextTask('readMetadata', xml)
+      return { owner, model, fields: fieldsIn(raw?.AxTableExtension) }
+    }),
+  )
+  return [{ owner: name, fields: fieldsIn(table) }, ...added, ...inherited]
 }
 
 /**

@@ -64,6 +64,8 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
       'CarEntity',
       `${viewFields('AxDataEntityViewField', 'View')}<ViewMetadata>${querySource('View', 'CarView')}</ViewMetadata>`,
     ),
+    'Rival/Descriptor/Rival.xml': serializeModelDescriptor({ name: 'Rival', moduleReferences: [] }),
+    'Rival/Rival/AxEdt/Plate.xml': '<AxEdt i:type="AxEdtString"><Name>Plate</Name></AxEdt>',
     'Suite/Fleet/axclass/TAKEN.xml': '',
     'Suite/Fleet/AxEdt': 'A file in place of the folder makes the write fail.',
   })
@@ -233,6 +235,15 @@ test('unknown folders and names that another model has are reported before the p
   expect(await preview(request('table', { name: 'CAR' }))).toMatchObject({
     ok: false,
     reason: expect.stringContaining('refused: AxTable "Car" already exists'),
+  })
+})
+
+test('an element that the model does not reference is refused with the reference that is missing', async () => {
+  const { preview } = await startWizards({ isIndexed: true })
+  expect(await preview(request('table', { fields: [{ name: 'Plate', edt: 'Plate' }] }))).toMatchObject({
+    ok: false,
+    reason: expect.stringContaining('"Fleet" does not reference model "Rival" of element "Plate"'),
+    missingReference: { model: 'Fleet', elementModel: 'Rival', elementName: 'Plate' },
   })
 })
 

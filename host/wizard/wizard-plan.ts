@@ -10,8 +10,9 @@ import { BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
 import type { MetadataAccess } from '../designer/related-elements'
 import { readTextFileVerbatim } from '../disk/text-file'
 import { findModelFolder } from '../models/destination'
+import type { CheckChange } from '../scaffold/check-change'
 import type { ExtensionPlacementRequest, ExtensionPlacementResult } from '../scaffold/scaffold-precondition'
-import { checkNewName, type FindNamesake } from '../scaffold/taken-names'
+import type { FindNamesake } from '../scaffold/taken-names'
 import type { GeneratedFilePreview, WizardFile, WizardGenerateRequest } from './channels'
 import { findCustomMenuFile, locate, writableModelGate } from './model-folders'
 import { attempt, Refusal, refuseUnless } from './refusal'
@@ -19,6 +20,7 @@ import { buildWithTypes } from './resolve-types'
 
 export interface PlanDeps extends MetadataAccess {
   findNamesake: FindNamesake
+  checkChange: CheckChange
   resolvePlacement(request: ExtensionPlacementRequest): Promise<ExtensionPlacementResult>
 }
 
@@ -79,8 +81,7 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
       plan.existing.push(relPath)
       continue
     }
-    const name = nameOf(file)
-    await refuseUnless(() => checkNewName(deps.findNamesake, { type: file.axFolder, name, model: module }))
+    await refuseUnless(() => deps.checkChange({ relPath, current: null, proposed: file.xml }))
   }
   if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(deps.runTextTask, root, params)
   return plan

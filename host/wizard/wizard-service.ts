@@ -2,6 +2,7 @@ import { refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type { ChangeFiles } from '../disk/change-files'
 import { type FileOperation, runFileOperation } from '../disk/file-operation'
+import { missingReferenceOf } from '../scaffold/check-change'
 import type { BasicsProblems, FoundName, WizardCommitResult, WizardPreviewResult } from './channels'
 import { checkBasics } from './check-basics'
 import { lookUpNames } from './look-up-names'
@@ -74,4 +75,7 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
   }
 }
 
-const toRefusal = (error: unknown) => refuse(errorText(error))
+function toRefusal(error: unknown) {
+  const missingReference = missingReferenceOf(error instanceof Refusal ? error.cause : error)
+  return { ...refuse(errorText(error)), ...(missingReference && { missingReference }) }
+}

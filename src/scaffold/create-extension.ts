@@ -3,70 +3,41 @@ import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ContextBridge } from '../../host/bridge/channels'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
-import { showGeneratedElement, waitForIndex } from './generated-element'
-import { missingReferenceOf, offerModelReference } from './model-reference-offer'
+import { showGeneratedElement } from './generated-element'
+import { missingReferenceOf, offerModelReference, runWithReferences } from './model-reference-offer'
 
 type ExtendedElement = Pick<IndexElementRow, 'name' | 'type' | 'file_path'>
 
 /** Generates an empty extension of a table or class in the project's model, offering a missing reference first. */
 export async function createExtensionInActiveProject(
   element: ExtendedElement,
-  { activeModel: projectModel }: { activeModel: string },
+  { activeModel: model }: { activeModel: string },
   shown = bridge.asShown(),
 ): Promise<void> {
-  const suggestion = await bridge.modelRefs.suggest({ projectModel, elementFilePath: element.file_path })
+  const suggestion = await bridge.modelRefs.suggest({
+    projectModel: model,
+    elementFilePath: element.file_path,
+  })
   if (!suggestion.ok) {
     showToast(`extension precondition unavailable: ${suggestion.reason || 'unknown error'}`, 'error')
     return
   }
   const { elementModel, missing, addable } = suggestion
-  try {
-    if (missing.length === 0 && (await generateIfReferenced(shown, element, projectModel))) return
-    const reference = await offerModelReference(shown, {
-      elementName: element.name,
-      elementModel,
-      projectModel,
-      addable: missing.length === 0 || addable.length > 0,
-    })
-    if (reference !== 'stopped')
-      await generateExtensionWithRetry(shown, element, projectModel, reference === 'added')
-  } catch (error) {
-    showToast(`extension generation failed: ${messageOf(error)}`, 'error')
+  if (missing.length > 0) {
+    const input = { elementName: element.name, elementModel, model, addable: addable.length > 0 }
+    if (!(await offerModelReference(shown, input))) return
   }
-}
-
-/**
- * Returns false if the host asks for a reference. The suggestion counts the references of every model in the module,
- * while generating requires the model's own.
- */
-async function generateIfReferenced(
-  shown: ContextBridge,
-  element: ExtendedElement,
-  model: string,
-): Promise<boolean> {
-  try {
-    await generateEmptyExtension(shown, element, model)
-    return true
-  } catch (error) {
-    if (missingReferenceOf(error)) return false
-    throw error
-  }
-}
-
-async function generateExtensionWithRetry(
-  shown: ContextBridge,
-  element: ExtendedElement,
-  model: string,
-  isReferenceNew: boolean,
-) {
-  try {
-    await generateEmptyExtension(shown, element, model)
-  } catch (error) {
-    if (!isReferenceNew || !missingReferenceOf(error)) throw error
-    // The index hasn't read the changed descriptor yet.
-    await waitForIndex()
-    await generateEmptyExtension(shown, element, model)
-  }
+  const { error } = await runWithReferences(
+    shown,
+    () =>
+      generateEmptyExtension(shown, element, model).then(
+        () => ({ error: undefined }),
+        (error: unknown) => ({ error }),
+      ),
+    ({ error }) => missingReferenceOf(error),
+    missing.length > 0 ? elementModel : undefined,
+  )
+  if (error !== undefined) showToast(`extension generation failed: ${messageOf(error)}`, 'error')
 }
 
 async function generateEmptyExtension(shown: ContextBridge, { name, type }: ExtendedElement, model: string) {

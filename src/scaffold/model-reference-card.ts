@@ -1,38 +1,28 @@
+import type { MissingReference } from '../../host/scaffold/channels'
 import { h } from '../dom/h'
 import { formButton } from '../widgets/buttons'
 import { openModalDialog } from '../widgets/modal-dialog'
 
-export interface ModelReferenceCardInput {
-  elementName: string
-  elementModel: string
-  projectModel: string
+export interface ModelReferenceCardInput extends MissingReference {
   /** False if the reference would create a dependency cycle. */
   addable: boolean
 }
 
-export type ModelReferenceOutcome = 'accept' | 'proceed' | 'cancel'
-
-/** Explains a missing model reference and asks what to do. It doesn't change anything itself. */
-export function showModelReferenceCard(input: ModelReferenceCardInput): Promise<ModelReferenceOutcome> {
+/** Explains a missing model reference. Returns whether the user wants to add it; it doesn't change anything itself. */
+export function showModelReferenceCard(input: ModelReferenceCardInput): Promise<boolean> {
   return new Promise((resolve) => {
-    const choose = (outcome: ModelReferenceOutcome) => () => {
-      resolve(outcome)
-      dialog.close()
-    }
     const accept = formButton(`Add reference to ${input.elementModel}`, {
       id: 'modelref-card-accept',
       className: 'modelref-card-primary',
       primary: true,
       disabled: !input.addable,
       title: input.addable ? '' : 'adding this reference would create a dependency cycle',
-      onclick: choose('accept'),
+      onclick() {
+        resolve(true)
+        dialog.close()
+      },
     })
-    const proceed = formButton('Generate anyway (will not compile)', {
-      id: 'modelref-card-proceed',
-      title: 'the extension is refused while the reference is missing',
-      onclick: choose('proceed'),
-    })
-    const cancel = formButton('Cancel', { id: 'modelref-card-cancel', onclick: choose('cancel') })
+    const cancel = formButton('Cancel', { id: 'modelref-card-cancel', onclick: () => dialog.close() })
     const dialog = openModalDialog({
       id: 'modelref-card-overlay',
       ids: {
@@ -43,10 +33,10 @@ export function showModelReferenceCard(input: ModelReferenceCardInput): Promise<
       },
       title: 'Model reference required',
       content: explanation(input),
-      buttons: [accept, proceed, cancel],
+      buttons: [accept, cancel],
       hasStatusLine: false,
       initialFocus: input.addable ? accept : cancel,
-      onClose: () => resolve('cancel'),
+      onClose: () => resolve(false),
     })
     const { box, title } = dialog.parts
     box.role = 'alertdialog'
@@ -55,7 +45,7 @@ export function showModelReferenceCard(input: ModelReferenceCardInput): Promise<
   })
 }
 
-function explanation({ elementName, elementModel, projectModel }: ModelReferenceCardInput): HTMLElement[] {
+function explanation({ elementName, elementModel, model }: ModelReferenceCardInput): HTMLElement[] {
   const note = (id: string, text: string) => h('p', { id, className: 'note' }, text)
   return [
     h(
@@ -64,24 +54,19 @@ function explanation({ elementName, elementModel, projectModel }: ModelReference
       h('code', {}, elementName),
       ' belongs to model ',
       h('b', {}, elementModel),
-      '. Your project model ',
-      h('b', {}, projectModel),
+      '. Your model ',
+      h('b', {}, model),
       ' does not reference it.',
     ),
     note(
       'modelref-card-explain',
-      'F&O extension types (class/table extensions, CoC, event handlers) compile only when the extending model ' +
-        `references the extended element's model — xppc resolves ${elementName} through ${projectModel}'s ` +
-        'reference closure.',
+      `An element compiles only if its model references the models of all elements that it uses or extends — xppc ` +
+        `resolves ${elementName} through ${model}'s reference closure.`,
     ),
     note(
       'modelref-card-buildorder',
-      `Adding the reference orders future builds of ${projectModel} after ${elementModel}.`,
+      `Adding the reference orders future builds of ${model} after ${elementModel}.`,
     ),
-    note(
-      'modelref-card-alt',
-      "Cancel leaves the workspace untouched — you can also extend in the element's own model via the existing " +
-        '"New … Extension" rows.',
-    ),
+    note('modelref-card-alt', 'Cancel leaves the workspace untouched.'),
   ]
 }

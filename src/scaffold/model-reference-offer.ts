@@ -3,8 +3,8 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { MissingReference, MissingReferenceCode } from '../../host/scaffold/channels'
-import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
+import { waitForIndex } from './generated-element'
 import { type ModelReferenceCardInput, showModelReferenceCard } from './model-reference-card'
 
 /** Returns the reference that the host asked for when it refused to extend an element, or undefined. */
@@ -13,46 +13,49 @@ export function missingReferenceOf(error: unknown): MissingReference | undefined
   return errorCode(error) === code ? ((error as CodedError).details as MissingReference) : undefined
 }
 
-/** Shows the card and adds the reference if the user accepts. "stopped" means canceled or failed. */
+/** Shows the card and adds the reference if the user accepts. Returns whether the model has it now. */
 export async function offerModelReference(
   { models }: ContextBridge,
   input: ModelReferenceCardInput,
-): Promise<'added' | 'skipped' | 'stopped'> {
-  const outcome = await showModelReferenceCard(input)
-  if (outcome !== 'accept') return outcome === 'proceed' ? 'skipped' : 'stopped'
+): Promise<boolean> {
+  if (!(await showModelReferenceCard(input))) return false
 
-  const { projectModel, elementModel } = input
+  const { model, elementModel } = input
   const result = await models
-    .addReference(projectModel, elementModel)
+    .addReference(model, elementModel)
     .catch((error: unknown) => refuse(messageOf(error)))
   if (!result.ok) {
     showToast(`reference not added: ${result.reason || 'unknown error'}`, 'error')
-    return 'stopped'
+    return false
   }
   showToast(
     'already' in result
-      ? `${projectModel} already references ${elementModel}`
-      : `reference added; future builds of ${projectModel} order after ${elementModel}`,
+      ? `${model} already references ${elementModel}`
+      : `reference added; future builds of ${model} order after ${elementModel}`,
   )
-  return 'added'
+  return true
 }
 
 /**
- * Offers the reference that a failure asks for, if a project selects the model. Returns true if it ran `retry`;
- * otherwise the caller still has to report the failure.
+ * Runs the work, and again after each missing reference that the user adds. `missingIn` finds it in a result, and `added`
+ * is the model that has been referenced a moment ago.
  */
-export async function offerModelReferenceAfterFailure(
+export async function runWithReferences<T>(
   shown: ContextBridge,
-  failure: unknown,
-  retry: () => Promise<void>,
-): Promise<boolean> {
-  const missing = missingReferenceOf(failure)
-  if (!missing) return false
-  const anchor = await bridge.activeModel.get().catch(() => null)
-  if (anchor?.source !== 'project' || !anchor.activeModel) return false
-
-  const input = { ...missing, projectModel: anchor.activeModel, addable: true }
-  if ((await offerModelReference(shown, input)) === 'stopped') return false
-  await retry()
-  return true
+  run: () => Promise<T>,
+  missingIn: (result: T) => MissingReference | undefined,
+  added?: string,
+): Promise<T> {
+  for (;;) {
+    let result = await run()
+    if (added !== undefined && missingIn(result)?.elementModel === added) {
+      // The index hasn't read the changed descriptor yet.
+      await waitForIndex()
+      result = await run()
+    }
+    const missing = missingIn(result)
+    if (!missing || missing.elementModel === added) return result
+    if (!(await offerModelReference(shown, { ...missing, addable: true }))) return result
+    added = missing.elementModel
+  }
 }

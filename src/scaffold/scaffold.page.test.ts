@@ -39,7 +39,7 @@ beforeEach(async () => {
     // Refuses the first request.
     answers['scaffold.generate'] = () => {
       if (calls.filter(([name]) => name === 'scaffold.generate').length === 1) {
-        const details = { elementModel: 'Suite', elementName: 'Cust' }
+        const details = { model: 'Fleet', elementModel: 'Suite', elementName: 'Cust' }
         throw Object.assign(new Error(refusal), { code: 'missing-reference', details })
       }
       return { fileName: 'New.xml', relPath: 'Fleet\\Fleet\\AxClass\\New.xml', fullPath: '' }

@@ -7,6 +7,7 @@ import type { ContextBridge } from '../../host/bridge/channels'
 import type { WizardGenerateRequest } from '../../host/wizard/channels'
 import { h } from '../dom/h'
 import type { WizardPrefill } from '../dom/page-events'
+import { runWithReferences } from '../scaffold/model-reference-offer'
 import { formButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { tabStops } from '../widgets/fields'
@@ -267,7 +268,11 @@ export async function openWizardDialog(
 
   async function showSummary(summary: HTMLElement) {
     summary.append(h('p', { className: 'wizard-summary-status note' }, 'generating preview…'))
-    const preview = await shown.wizard.preview(buildRequest()).catch(failureOf('preview'))
+    const preview = await runWithReferences(
+      shown,
+      () => shown.wizard.preview(buildRequest()).catch(failureOf('preview')),
+      (result) => (result.ok || !summary.isConnected ? undefined : result.missingReference),
+    )
     if (!summary.isConnected) return
     if (!preview.ok) return summary.replaceChildren(errorLine(preview.reason || 'preview failed'))
     summary.replaceChildren(...renderWizardPlan(preview.files, preview.existing), openAfter.element)
@@ -311,7 +316,11 @@ function issuesOf(step: WizardStep<BasicsContext>, context: BasicsContext): Vali
 }
 
 function failureOf(phase: string) {
-  return (error: unknown) => ({ ok: false as const, reason: `${phase} failed: ${messageOf(error)}` })
+  return (error: unknown) => ({
+    ok: false as const,
+    reason: `${phase} failed: ${messageOf(error)}`,
+    missingReference: undefined,
+  })
 }
 
 function errorLine(text: string): HTMLElement {

@@ -1,0 +1,101 @@
+// Refuses what the platform's compiler would reject in a new or changed element, whoever writes it.
+import { CodedError } from '@tarn-forge/common/coded-error'
+import { includesName, modelFolder, sameName } from '@tarn-forge/common/model-rules'
+import type { IndexModelRow } from '@tarn-forge/metadata-index/rows'
+import type { ElementReference } from '@tarn-forge/xml-metadata/new-parts'
+import { textOf } from '@tarn-forge/xml-metadata/object-tree'
+import type { AotService } from '../aot/aot-service'
+import { metadataAccess } from '../designer/related-elements'
+import type { HostContext } from '../host-context'
+import { readFieldLists } from '../wizard/resolve-types'
+import type { MissingReference, MissingReferenceCode } from './channels'
+import { extensibleModels } from './extension-target'
+import { areUsedTogether, checkNewName, findNamesake } from './taken-names'
+
+export type CheckSources = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
+  Pick<HostContext, 'runTextTask'>
+
+export interface ElementChange {
+  /** Relative to the metadata root. */
+  relPath: string
+  /** Null for a new element. */
+  current: string | null
+  proposed: string
+}
+
+export type CheckChange = (change: ElementChange) => Promise<void>
+
+/**
+ * Throws if a new element can't have its name, if an extension adds a field that the table has, or if the element newly
+ * names one that its model can't use. What was there before isn't checked, nor anything that needs an index while there
+ * is none.
+ */
+export async function checkChange(sources: CheckSources, change: ElementChange): Promise<void> {
+  const { relPath, current, proposed } = change
+  const [packageFolder = '', folder = '', type = '', file = ''] = relPath.split(/[\\/]/)
+  const name = file.replace(/\.xml$/i, '')
+  if (current === null)
+    await checkNewName((wanted) => findNamesake(sources, wanted), { type, name, model: folder })
+  const { fields, references } = await sources.runTextTask('listNewParts', current, proposed)
+  if (sameName(type, 'AxTableExtension')) await checkNewFields(sources, { name, model: folder, fields })
+  const missing = await findMissingReference(sources.aotIndexRequest, [packageFolder, folder], references)
+  if (missing) throw missingReferenceError(missing)
+}
+
+/** Returns the first of the elements that exists, but only in models that the one with these folders doesn't reference. */
+export async function findMissingReference(
+  aotIndexRequest: AotService['aotIndexRequest'],
+  [packageFolder, folder]: [packageFolder: string, modelFolder: string],
+  references: readonly ElementReference[],
+): Promise<MissingReference | undefined> {
+  if (references.length === 0) return undefined
+  const graph = await aotIndexRequest('modelGraph').catch(() => undefined)
+  const model = graph?.ready && graph.models.find((row) => hasFolders(row, packageFolder, folder))?.name
+  if (!model) return undefined
+  const usable = extensibleModels(graph, model)
+  const missing = await Promise.all(
+    references.map(async ({ name, types }) => {
+      const named = await aotIndexRequest('findElements', { name }).catch(() => [])
+      const fitting = named.filter(({ type }) => !types || includesName(types, type))
+      return fitting.some((element) => includesName(usable, element.model)) ? undefined : fitting[0]
+    }),
+  )
+  const element = missing.find((found) => found !== undefined)
+  return element && { model, elementModel: element.model, elementName: element.name }
+}
+
+export function missingReferenceError(missing: MissingReference): CodedError {
+  const code: MissingReferenceCode = 'missing-reference'
+  return new CodedError(missingReferenceMessage(missing), code, missing)
+}
+
+export function missingReferenceOf(error: unknown): MissingReference | undefined {
+  const code: MissingReferenceCode = 'missing-reference'
+  return error instanceof CodedError && error.code === code ? (error.details as MissingReference) : undefined
+}
+
+export function missingReferenceMessage({ model, elementModel, elementName }: MissingReference): string {
+  return `model "${model}" does not reference model "${elementModel}" of element "${elementName}" — add it in Manage Model References`
+}
+
+async function checkNewFields(
+  sources: CheckSources,
+  { name, model, fields }: { name: string; model: string; fields: string[] },
+) {
+  if (fields.length === 0) return
+  const access = { ...metadataAccess(sources, sources.runTextTask, console.log), model }
+  const lists = await readFieldLists(access, name.split('.')[0]!).catch(() => [])
+  for (const list of lists) {
+    if (sameName(list.owner, name)) continue
+    const existing = list.fields.map(({ Name }) => textOf(Name))
+    const field = fields.find((candidate) => includesName(existing, candidate))
+    if (!field || (list.model && !(await areUsedTogether(sources.aotIndexRequest, model, list.model))))
+      continue
+    throw new Error(`${list.owner} already has a field "${field}"`)
+  }
+}
+
+function hasFolders(row: IndexModelRow, packageFolder: string, folder: string): boolean {
+  const [ownPackage = ''] = row.descriptor_path.split(/[\\/]/)
+  return sameName(ownPackage, packageFolder) && sameName(modelFolder(row, ownPackage) ?? row.name, folder)
+}

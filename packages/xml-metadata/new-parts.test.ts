@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { listNewParts } from './new-parts'
+
+const field = (name: string, edt: string) =>
+  `<AxTableField><Name>${name}</Name><ExtendedDataType>${edt}</ExtendedDataType></AxTableField>`
+
+test('only what was added is listed, with the types of the elements that it names', () => {
+  const table = (...fields: string[]) =>
+    `<AxTableExtension><Name>Cust.Fleet</Name><Fields>${fields.join('')}</Fields></AxTableExtension>`
+  const stored = table(field('Id', 'CustId'))
+  expect(listNewParts(null, stored)).toEqual({
+    fields: ['Id'],
+    references: [
+      { name: 'Cust', types: ['AxTable'] },
+      { name: 'CustId', types: ['AxEdt'] },
+    ],
+  })
+  expect(listNewParts(stored, table(field('ID', 'custid'), field('Paid', 'PaidDate')))).toEqual({
+    fields: ['Paid'],
+    references: [{ name: 'PaidDate', types: ['AxEdt'] }],
+  })
+})
+
+test.each([
+  ['<AxMenuItemAction><Object>Job</Object></AxMenuItemAction>', ['Job']],
+  ['<AxForm><DataSources><S><Name>A</Name><Table>Cust</Table></S></DataSources></AxForm>', ['Cust']],
+  [
+    `<AxClass><SourceCode><Declaration><![CDATA[
+[ExtensionOf(tableStr(Cust))]
+final class A_Extension {}]]></Declaration><Methods><Method><Source><![CDATA[
+    // classStr(None)
+    [DataEventHandler(tableStr(Vend), DataEventType::Inserted)]]]></Source></Method></Methods></SourceCode></AxClass>`,
+    ['Cust', 'Vend'],
+  ],
+])('%s names %j', (xml, names) =>
+  expect(listNewParts(null, xml).references.map(({ name }) => name)).toEqual(names),
+)

@@ -1,0 +1,95 @@
+import { sameName } from '@tarn-forge/common/model-rules'
+import { nodesOf } from './metadata-record'
+import { isChildTag, isNode, parseXml, textOf, type XmlNode, type XmlValue } from './object-tree'
+import { rootOf } from './write-xml'
+
+/** An element that another one names. */
+export interface ElementReference {
+  name: string
+  /** The types that the element can have; absent if any fits. */
+  types?: readonly string[]
+}
+
+export interface NewParts {
+  /** The names of a table's or table extension's new fields. */
+  fields: string[]
+  references: ElementReference[]
+}
+
+const RECORD_TYPES = ['AxTable', 'AxView', 'AxDataEntityView', 'AxMap']
+const STARTED_TYPES = ['AxForm', 'AxClass', 'AxReport']
+const MENU_ITEM_TYPES = ['AxMenuItemDisplay', 'AxMenuItemAction', 'AxMenuItemOutput']
+
+/** The types of the elements that a property names, by its tag or, where only some have that meaning, its parent's. */
+const NAMED_TYPES: Readonly<Record<string, readonly string[]>> = {
+  EnumType: ['AxEnum'],
+  ExtendedDataType: ['AxEdt'],
+  MappingTable: RECORD_TYPES,
+  MenuItemName: MENU_ITEM_TYPES,
+  ReferenceTable: RECORD_TYPES,
+  RelatedTable: RECORD_TYPES,
+  Table: RECORD_TYPES,
+  'AxEdt/Extends': ['AxEdt'],
+  'AxMenuItemAction/Object': STARTED_TYPES,
+  'AxMenuItemDisplay/Object': STARTED_TYPES,
+  'AxMenuItemOutput/Object': STARTED_TYPES,
+  'AxSecurityDutyReference/Name': ['AxSecurityDuty'],
+  'AxSecurityEntryPointReference/ObjectName': [...MENU_ITEM_TYPES, 'AxService'],
+  'AxSecurityPrivilegeReference/Name': ['AxSecurityPrivilege'],
+  'AxTable/Extends': ['AxTable'],
+  'AxView/Query': ['AxQuery'],
+}
+
+/** The attributes by which code extends or handles another element. */
+const EXTENDING_ATTRIBUTE =
+  /^\s*\[\s*(?:ExtensionOf|SubscribesTo|\w+HandlerFor|\w+EventHandler)(?:Attribute)?\s*\(\s*\w+Str\s*\(\s*(\w+)/gim
+
+/** Returns the types of the elements that a property can name, or undefined for any other property. */
+export function typesNamedBy(parentTag: string, tag: string): readonly string[] | undefined {
+  return NAMED_TYPES[tag] ?? NAMED_TYPES[`${parentTag}/${tag}`]
+}
+
+/** Returns what `proposed` has and `current` lacks, which is null for a new element. */
+export function listNewParts(current: string | null, proposed: string): NewParts {
+  const [before, after] = [current === null ? undefined : readParts(current), readParts(proposed)]
+  const isKnown = ({ name }: ElementReference) =>
+    before?.references.some((reference) => sameName(reference.name, name))
+  return {
+    fields: after.fields.filter((name) => !before?.fields.some((field) => sameName(field, name))),
+    references: after.references.filter((reference) => !isKnown(reference)),
+  }
+}
+
+function readParts(xml: string): NewParts {
+  const tree = parseXml(xml)
+  const tag = rootOf(tree)?.tag ?? ''
+  const root = tree[tag]
+  if (!isNode(root)) return { fields: [], references: [] }
+  const found = new Map<string, ElementReference>()
+  const add = (name: string, types?: readonly string[]) => {
+    if (name) found.set(`${name} ${types}`.toLowerCase(), { name, types })
+  }
+  const [extended, extendedType] = [
+    textOf(root.Name).split('.'),
+    /^(Ax\w+?)(Simple)?Extension$/.exec(tag)?.[1],
+  ]
+  if (extendedType && extended.length > 1) add(extended[0]!, [extendedType])
+  visit(tag, root)
+  return {
+    fields: nodesOf(root.Fields, 'AxTableField').map(({ Name }) => textOf(Name)),
+    references: [...found.values()],
+  }
+
+  function visit(parentTag: string, parent: XmlNode) {
+    for (const [key, value] of Object.entries(parent)) {
+      if (!isChildTag(key)) continue
+      const types = typesNamedBy(parentTag, key)
+      for (const child of [value ?? []].flat() as XmlValue[]) {
+        if (types) add(textOf(child), types)
+        if (key === 'Declaration' || key === 'Source')
+          for (const [, name = ''] of textOf(child).matchAll(EXTENDING_ATTRIBUTE)) add(name)
+        if (isNode(child)) visit(key, child)
+      }
+    }
+  }
+}
