@@ -64,6 +64,17 @@ test('two clones exchange commits, and a divergence changes nothing', async () =
   })
 })
 
+test('a repository whose files are in the folder of another one never pushes that', async () => {
+  const { repo, remote } = repoWithRemote()
+  const received = tempRepo({ a: 'a' })
+  received.git('config', 'core.worktree', repo.root)
+  expect(await ops.publish(received.root)).toMatchObject({
+    ok: false,
+    stderr: expect.stringContaining('core.worktree'),
+  })
+  expect(remote.git('branch')).toBe('')
+})
+
 test('the progress of an operation is its own output, without that of its queries', async () => {
   const { repo } = repoWithRemote()
   let progress = ''

@@ -3,7 +3,9 @@ import { resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createKeyedTaskQueue } from '@tarn-forge/common/task-queue'
-import { untrustedRepositoryText } from '../git/error-text'
+import { isSameFolder } from '../disk/inside'
+import { FOREIGN_FILES_TEXT, untrustedRepositoryText } from '../git/error-text'
+import { findRepo } from '../git/find-repo'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
 import { classify, LOG_FORMAT, nonEmptyLines, parseLog, withoutUserInfo } from './git-output'
 import { type GitRunResult, runGit, runGitQuery } from './git-process'
@@ -296,10 +298,12 @@ export function createRemoteOps(
     if (!gitExe || !folder) return { root: null, reason: null }
     const { code, stdout, stderr } = await runQuery(gitExe, folder, ['rev-parse', '--show-toplevel'])
     const untrusted = /dubious ownership in repository at '(.+)'/.exec(stderr)?.[1]
-    return {
-      root: (code === 0 && stdout.trim()) || null,
-      reason: untrusted ? untrustedRepositoryText(untrusted) : null,
-    }
+    if (untrusted) return { root: null, reason: untrustedRepositoryText(untrusted) }
+    const root = (code === 0 && stdout.trim()) || null
+    const top = root && (await findRepo(folder))
+    // Git would work on the repository of that other folder.
+    if (top && !(await isSameFolder(top, root))) return { root: null, reason: FOREIGN_FILES_TEXT }
+    return { root, reason: null }
   }
 
   /** Returns the trimmed output, or null if there is none or git failed. */

@@ -1,5 +1,9 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 
+/** A received repository could otherwise change any files of the user. */
+export const FOREIGN_FILES_TEXT =
+  "the repository's setting core.worktree names another folder, whose files are not changed here"
+
 /** Explains the errors of libgit2 that the user can do something about. */
 export function gitErrorText(error: unknown): string {
   const message = messageOf(error)

@@ -7,7 +7,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
 import { initRepository, openRepository, type Repository } from 'es-git'
 import type { GitStatusResult } from '../channels'
-import { gitErrorText } from '../error-text'
+import { FOREIGN_FILES_TEXT, gitErrorText } from '../error-text'
 import type { CallGit, RepositoryMethods } from '../git-protocol'
 import { branchesInUse, checkout, deleteBranch, listBranches, readLog, unsharedCommits } from './branches'
 import { discard, finishInterruptedDiscard } from './discard'
@@ -45,10 +45,7 @@ async function change<T>(top: string, work: (repo: Repository) => T | Promise<T>
   const deadline = Date.now() + LOCK_TIMEOUT_MS
   for (;;) {
     const repo = await open(top)
-    if (!hasOwnFiles(repo, top))
-      throw new Error(
-        "the repository's setting core.worktree names another folder, whose files are not changed here",
-      )
+    if (!hasOwnFiles(repo, top)) throw new Error(FOREIGN_FILES_TEXT)
     try {
       return await ownRepository(repo, () => work(repo))
     } catch (error) {
