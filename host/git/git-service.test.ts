@@ -449,15 +449,29 @@ test('a prepared journal changes nothing outside the repository folder', async (
   expect(readdirSync(join(repo.root, '.git'))).not.toContain('tarnforge-discard')
 })
 
-test.each(['../../../..', 'link'])('a HEAD that leads outside through %s removes no lock', async (folder) => {
-  const outside = tempFolder({ 'yarn.lock': '' })
+test.each(['../../../..', 'link'])('a HEAD that leads outside through %s changes no file', async (folder) => {
+  const outside = tempFolder({ yarn: 'text', 'yarn.lock': '' })
   const repo = tempRepo({ a: 'a' })
   symlinkSync(outside, join(repo.root, '.git/refs/heads/link'), 'junction')
   const name = folder === 'link' ? 'link/yarn' : `${folder}/${basename(outside)}/yarn`
   repo.write({ '.git/HEAD': `ref: refs/heads/${name}`, '.git/tarnforge-owner': '' })
   utimesSync(join(repo.root, '.git/tarnforge-owner'), 0, 0)
   await git.gitStatus(repo.root)
-  expect(readdirSync(outside)).toEqual(['yarn.lock'])
+  expect(readdirSync(outside)).toEqual(['yarn', 'yarn.lock'])
+  removePathSync(join(outside, 'yarn.lock'))
+  expect(await git.gitCommitStaged('x', repo.root)).toEqual(refused('invalid branch'))
+  expect(readFileSync(join(outside, 'yarn'), 'utf8')).toBe('text')
+})
+
+test('a commit on another name of a branch moves that branch', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.git('symbolic-ref', 'refs/heads/master', 'refs/heads/main')
+  repo.git('symbolic-ref', 'HEAD', 'refs/heads/master')
+  repo.write({ a: 'b' })
+  await git.gitStage(['a'], repo.root)
+  expect(await git.gitCommitStaged('second', repo.root)).toMatchObject(OK)
+  expect(repo.git('log', '--format=%s', 'main')).toBe('second\nbaseline\n')
+  expect(repo.git('symbolic-ref', 'refs/heads/master')).toBe('refs/heads/main\n')
 })
 
 test('the locks of a killed process are removed, those of a running one are respected', async () => {

@@ -3,12 +3,14 @@ import { appendFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { deflateSync } from 'node:zlib'
 import { removePathSync } from '@tarn-forge/common/remove-path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
 import { replaceFileSync } from '../../disk/replace-file'
 import { retryIfLocked } from '../../disk/retry-if-locked'
 import type { Identity } from './identity'
 import { takeLock } from './index-file'
-import { BRANCH_PREFIX, commonDir, currentBranch } from './repository'
+import { staysInside } from './interrupted-change'
+import { commonDir } from './repository'
 
 interface NewCommit {
   treeId: string
@@ -19,6 +21,7 @@ interface NewCommit {
   message: string
 }
 
+const HEAD = 'HEAD'
 const NO_COMMIT = '0'.repeat(40)
 
 /**
@@ -55,9 +58,11 @@ function writeObject(repo: Repository, type: string, content: Buffer): string {
 
 /** Follows git's locking protocol. Throws if HEAD no longer names the commit `from`. */
 function moveHead(repo: Repository, from: string | undefined, to: string, logLine: string) {
-  const branch = currentBranch(repo)
-  const ref = branch === null ? 'HEAD' : BRANCH_PREFIX + branch
-  const folder = branch === null ? repo.path() : commonDir(repo)
+  const ref = findMovedReference(repo)
+  const folder = ref === HEAD ? repo.path() : commonDir(repo)
+  // A received repository can have a HEAD that leads to any file of the user.
+  if (ref !== HEAD && !(ref.startsWith('refs/') && staysInside(folder, ref)))
+    throw new Error(`HEAD names an invalid branch: '${ref}'`)
   const path = join(folder, ref)
   const lock = `${path}.lock`
   mkdirSync(dirname(path), { recursive: true })
@@ -71,11 +76,25 @@ function moveHead(repo: Repository, from: string | undefined, to: string, logLin
     throw error
   }
   if (repo.config().findBool('core.logAllRefUpdates') === false) return
-  for (const log of new Set([join(folder, 'logs', ref), join(repo.path(), 'logs', 'HEAD')])) {
-    mkdirSync(dirname(log), { recursive: true })
-    appendFileSync(log, logLine)
+  try {
+    for (const log of new Set([join(folder, 'logs', ref), join(repo.path(), 'logs', HEAD)])) {
+      mkdirSync(dirname(log), { recursive: true })
+      appendFileSync(log, logLine)
+    }
+  } catch (error) {
+    // The commit has been made.
+    reportUnexpected(error)
   }
 }
+
+/** Returns the branch that HEAD names, also through another name for it, or "HEAD" if that is detached. */
+function findMovedReference(repo: Repository): string {
+  let ref = HEAD
+  for (let target = symbolicTarget(repo, ref); target; target = symbolicTarget(repo, ref)) ref = target
+  return ref
+}
+
+const symbolicTarget = (repo: Repository, ref: string) => repo.findReference(ref)?.symbolicTarget()
 
 /** Git's separators can't be part of a name or an address. */
 const plain = (text: string) => text.replace(/[<>\r\n\0]/g, '').trim()
