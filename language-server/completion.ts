@@ -3,7 +3,7 @@ import { type CodePosition, declaredNames, enclosingMethod, isInScope } from './
 import { type CompletionRow, completionNames, MAX_COMPLETION_NAMES } from './completion-names'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { macroNames } from './macros'
-import { createAccessCheck, isIndex, type Member, mapsOfTable } from './members'
+import { isIndex, type Member, mapsOfTable } from './members'
 import { createNameResolver, type NameResolver } from './name-resolution'
 import { uniqueByName, wordStart } from './words'
 import type { WorkspaceIndex } from './workspace'
@@ -110,7 +110,7 @@ function tokenBefore(tree: XppTree, offset: number): XppNode | 'text' | null {
 function membersAfter(
   { tree, offset }: CodePosition,
   workspace: WorkspaceIndex | null,
-  { ownType, membersOf, typeOf, mapBefore, queriedTable }: NameResolver,
+  { ownType, accessCheck, membersOf, typeOf, mapBefore, queriedTable }: NameResolver,
   token: XppNode | null,
 ): Iterable<Member> | null {
   if (token?.closest('index_clause') && /^(?:index|hint)$/i.test(token.text)) {
@@ -127,7 +127,7 @@ function membersAfter(
     const members = [...membersOf(type)].filter(
       (member) => member.kind !== 'part' && member.isStatic === isStatic,
     )
-    const isAccessible = createAccessCheck(workspace, ownType)
+    const isAccessible = accessCheck()
     const inaccessible = new Set(members.filter((member) => !isAccessible(member)))
     return [...members.filter((member) => !inaccessible.has(member)), ...maps, ...inaccessible]
   }
@@ -163,10 +163,10 @@ function sortText(group: number, at: number): string {
   return `${group}_${String(at).padStart(4, '0')}`
 }
 
-/** Returns the variables before the position, the local functions, and the fields of the class and its base classes. */
+/** Returns the variables before the position, the local functions, and the fields that the method can name. */
 function namesInScope(
   { tree, offset }: CodePosition,
-  { classFields, formVariables }: NameResolver,
+  { classFields, accessCheck, formVariables }: NameResolver,
 ): string[] {
   const method = enclosingMethod(tree, offset)
   const declarations = method
@@ -179,7 +179,7 @@ function namesInScope(
   const names = [
     ...declarations.flatMap(declaredNames).map(({ text }) => text),
     ...[...(method?.descendants('local_function') ?? [])].map((local) => local.field('name')?.text ?? ''),
-    ...[...classFields()].map(({ name }) => name),
+    ...[...classFields()].filter(accessCheck()).map(({ name }) => name),
     ...formVariables,
   ]
   return uniqueByName(names, (name) => name)

@@ -141,6 +141,7 @@ test('a name in markup leads to what its property names', async () => {
       'Car.Fleet',
     ],
     ['AxForm', control('').replace('New', 'Ne|w'), ['New:3 New']],
+    ['AxForm', '<Label>@Fleet:C|ar</Label>', []],
     ['AxForm', '<Label>C|ar</Label>', undefined],
     ['AxReport', '<Query>SELECT * FROM C|ar</Query>', undefined],
   ]

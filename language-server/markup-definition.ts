@@ -42,6 +42,8 @@ export function findInMarkup(
   const place = placeAt(document, offset, workspace)
   if (!place) return null
   const { name, value, start } = place.property
+  // The parts of a label's id can have the names of elements.
+  if (value.startsWith('@')) return []
   if (METHOD_PROPERTIES.has(name)) return firstLocation(boundMethods(place))
   const part = namedPart(place.property)
   if (part) return firstLocation(partsNamed(place, part))
@@ -77,7 +79,7 @@ function placeAt(document: OpenDocument, offset: number, workspace: WorkspaceInd
   const property = propertyAt(text, offset)
   const element = property && readElement(text)
   // A text, such as the query of a report, can contain a name.
-  if (!element || !/^[\w.:[\]]+$/.test(property.value)) return null
+  if (!element || !/^@?[\w.:[\]]+$/.test(property.value)) return null
   return {
     uri: document.uri,
     text,

@@ -4,6 +4,7 @@ import { type CodePosition, enclosingMethod, locationInDocument } from './code-p
 import type { IntrinsicArgument } from './intrinsic-functions'
 import {
   classFieldsOf,
+  createAccessCheck,
   extensionMethods,
   indexedMembers,
   isSameName,
@@ -23,6 +24,8 @@ export interface MemberResolver {
   membersFor(argument: IntrinsicArgument, name?: string): Iterable<Member>
   /** Yields the fields that the method at the position can name without "this". */
   classFields(name?: string): Iterable<Member>
+  /** Returns a function that reports whether the code at the position can name a member. */
+  accessCheck(): (member: Member) => boolean
   /** Returns the member of a type that an access means. */
   memberNamed(type: string | null, name: string, access: MemberAccess): NameDeclaration[]
   /** Returns the method of the class, table or form at the position. */
@@ -140,6 +143,7 @@ export function createMemberResolver(
     membersFor,
     // The methods of all parts of a form can use the fields of the form.
     classFields: (name) => ownTypes.flatMap((own) => [...classFieldsOf(workspace, own, name)]),
+    accessCheck: () => createAccessCheck(workspace, ownTypes),
     memberNamed,
     ownMethod,
     calledFunction,

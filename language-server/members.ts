@@ -276,13 +276,13 @@ export function methodMember(
   }
 }
 
-/** Returns a function that reports whether the code of a type can name a member. Pass null for code outside a type. */
+/** Returns a function that reports whether code within the types can name a member. */
 export function createAccessCheck(
   workspace: WorkspaceIndex | null,
-  own: OwnType | null,
+  own: readonly OwnType[],
 ): (member: Member) => boolean {
-  const ownMembers = new Set(own?.members)
-  const bases = [...classAndBases(workspace, own?.base ?? null)]
+  const ownMembers = new Set(own.flatMap(({ members }) => members))
+  const bases = own.flatMap(({ base }) => [...classAndBases(workspace, base)])
   return (member) => {
     const isMethod = member.kind === 'method'
     if (ownMembers.has(member) || member.owner === RECORD_OWNER) return true

@@ -121,10 +121,13 @@ describe('completion', () => {
     for (const [text, expected] of [
       ['class D { void a(Engine e) { e.| } }', 'start power adjust heat inner secret'],
       ['class D extends Engine { void a() { this.| } }', 'a heat start inner power adjust secret'],
+      // A method can name the fields without "this".
+      ['class D extends Engine { private int own; void a() { | } }', 'own inner power'],
     ] as const) {
       await open(text)
       const { items } = await request<CompletionList>('textDocument/completion')
-      expect(items.map(({ label }) => label).join(' ')).toBe(expected)
+      const members = items.filter(({ sortText }) => sortText?.startsWith('1'))
+      expect(members.map(({ label }) => label).join(' ')).toBe(expected)
     }
   })
 
