@@ -36,7 +36,10 @@ export interface DeclaringType {
   isGlobal: boolean
   /** Whether the member belongs to a form. No variable has the type of a form, but a table can have its name. */
   isForm: boolean
+  isMap: boolean
   isStatic: boolean
+  /** Whether the static method of an extension class is called on an object, which becomes its first argument. */
+  isOnObject: boolean
   /** Returns the type that another type's method returns; null if that isn't indexed. */
   returnTypeOf(type: string, method: string): string | null
   /** Whether the index doesn't have the member, so that nothing is known of it. */
@@ -64,10 +67,10 @@ export function createDeclaringType(
   const { headerOf, withAncestors } = createHierarchy(workspace)
   const methods = declaring.flatMap((type) => methodsOf(workspace, type, member))
   const headers = declaring.flatMap((type) => headerOf(type) ?? [])
-  const extended = [
-    ...headers.flatMap(({ extended }) => extended ?? []),
-    ...methods.flatMap((method) => extendedByMethod(method) ?? []),
-  ]
+  const extendedByHeader = headers.flatMap(({ extended, form }) => extended ?? form ?? [])
+  const extendedByMethods =
+    extendedByHeader.length === 0 ? methods.flatMap((method) => extendedByMethod(method) ?? []) : []
+  const extended = [...headers.flatMap(({ extended }) => extended ?? []), ...extendedByMethods]
   const ownTypes = uniqueByName([...declaring, ...extended], (name) => name)
   const kinds = new Set(
     methods.length > 0 && extended.length === 0
@@ -137,7 +140,9 @@ export function createDeclaringType(
     },
     isGlobal: own.has('global'),
     isForm,
+    isMap: kinds.has('AxMap'),
     isStatic,
+    isOnObject: extendedByMethods.length > 0,
     returnTypeOf(type, method) {
       const key = `${type}.${method}`.toLowerCase()
       let found = returnTypes.get(key)

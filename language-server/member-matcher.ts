@@ -1,4 +1,4 @@
-import type { XppNode } from '@tarn-forge/xpp-parser'
+import { isTokenStart, type XppNode } from '@tarn-forge/xpp-parser'
 import { type CodePosition, findDeclaration } from './code-position'
 import type { DeclaringType, Relation } from './declaring-type'
 import { isSameName } from './members'
@@ -142,11 +142,13 @@ export function createQuickExclusion(
     const known = unrelated.get(key)
     if (known !== undefined) return known
     const [code = ''] = text.slice(from + start, from + start + MAX_METHOD_LENGTH).split(']]>', 1)
-    const declared = Array.from(
-      code.matchAll(new RegExp(`\\b(\\w+)[ \\t]+${name}[ \\t]*[;,=)]`, 'gi')),
-      ([, word]) => word!,
-    ).filter((word) => !BEFORE_VARIABLE.has(word.toLowerCase()))
-    const result = declared.length > 0 && declared.every(isUnrelated)
+    const declared = [...code.matchAll(new RegExp(`\\b(\\w+)[ \\t]+(?=${name}[ \\t]*[;,=)])`, 'gi'))].filter(
+      ([, word]) => !BEFORE_VARIABLE.has(word!.toLowerCase()),
+    )
+    // Comments mention variables, too: "Posts the line, if …".
+    const result =
+      declared.every(([, word]) => isUnrelated(word!)) &&
+      declared.some(({ index }) => isTokenStart(code, index))
     unrelated.set(key, result)
     return result
   }

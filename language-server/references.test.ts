@@ -160,6 +160,50 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
     },
   ],
   [
+    'a method on a variable that a comment mentions',
+    'Car.park',
+    {
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxClass/User': user('/// Parks the field, if there is one.\nvoid run() { field.«park»(); }'),
+    },
+  ],
+  [
+    'a method of a map, on records that have the map',
+    'Space.park',
+    {
+      'AxMap/Space': axTable('Space', '', 'void park() { }').replaceAll('AxTable', 'AxMap'),
+      'AxTable/Car': axTable('Car', '<MappingTable>Space</MappingTable>'),
+      'AxClass/User': user('void run() { field.Space::«park»(); driver.park(); }'),
+    },
+  ],
+  [
+    'a static extension method, on objects',
+    'Car_Extension.park',
+    {
+      'AxClass/Car_Extension': axClass(
+        'Car_Extension',
+        'static class Car_Extension { }',
+        'static void park(Car a) { }',
+      ),
+      'AxTable/Car': axTable('Car', ''),
+      'AxClass/User': user('void run() { field.«park»(); driver.park(); }'),
+    },
+  ],
+  [
+    'a static method that an extension class adds, whatever its parameters are',
+    'Car_Extension.findBy',
+    {
+      'AxTable/Driver': axTable('Driver', '', 'static Car findBy(Car a) { }'),
+      'AxTable/Car': axTable('Car', ''),
+      'AxClass/Car_Extension': axClass(
+        'Car_Extension',
+        '[ExtensionOf(tableStr(Car))] final class Car_Extension { }',
+        'static Car findBy(Driver a) { }',
+      ),
+      'AxClass/User': user('void run() { Car::«findBy»(driver); Driver::findBy(field); }'),
+    },
+  ],
+  [
     'a constructor, where objects are made and where subclasses call it',
     'Price.new',
     {

@@ -297,7 +297,13 @@ export function findMethodReferences(
   const heirs = new Set(inheriting.flatMap(({ declares, file_path }) => (declares ? file_path : [])))
   const declaringFiles = declarations === 'all' ? (type?.files ?? []) : []
   const callable = [...(type?.names ?? []), ...inheriting.map(({ name }) => name)]
-  const calledOn = type?.isStatic ? callable : type && !type.isUnknown ? 'object' : undefined
+  // A record calls the method of a map as `record.Map::method()`.
+  const calledOn = type &&
+    !type.isGlobal &&
+    !type.isUnknown && {
+      object: !type.isStatic || type.isOnObject,
+      types: type.isStatic || type.isMap ? callable : [],
+    }
   const hasWantedDeclaration = (file: string) => {
     if (declarations === 'none') return false
     return heirs.has(file) || (declarations === 'all' && (!type || declaringFiles.includes(file)))
@@ -325,7 +331,7 @@ export function findMethodReferences(
       candidateFilesForMethod(workspace.index, name, cap, {
         words,
         models,
-        calledOn: type?.isGlobal ? undefined : calledOn,
+        calledOn: calledOn || undefined,
       }),
     *referencesIn(document, file) {
       const isExcluded =

@@ -65,8 +65,8 @@ export interface MethodCandidates {
   /** Only files that have one of these words, too. */
   words?: string[]
   models?: string[]
-  /** Whether the method is called on an object, or else the types before the "::". By default, both and neither. */
-  calledOn?: 'object' | string[]
+  /** Whether it is called on objects, and the types before the "::". By default, nothing needs to precede it. */
+  calledOn?: { object: boolean; types: string[] }
 }
 
 /**
@@ -81,8 +81,11 @@ export function candidateFilesForMethod(
 ): string[] {
   // A phrase that begins with a quotation mark takes several times as long as one that ends with it.
   const inStrings = [`${method}"`, `${method}'`]
-  const starts = calledOn === 'object' ? AFTER_OBJECT : calledOn?.map((type) => `${type}::`)
-  const calls = starts?.map((start) => start + method) ?? BRACKETS.map((bracket) => method + bracket)
+  const calls = calledOn
+    ? [...(calledOn.object ? AFTER_OBJECT : []), ...calledOn.types.map((type) => `${type}::`)].map(
+        (start) => start + method,
+      )
+    : BRACKETS.map((bracket) => method + bracket)
   const spellings = [...calls, ...inStrings].map(phraseOf)
   const inArguments = METHOD_FUNCTIONS.map((name) => near([name, method], MAX_ARGUMENTS_LENGTH))
   const query = `(${[...spellings, ...inArguments].join(' OR ')})`

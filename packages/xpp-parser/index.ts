@@ -1,4 +1,5 @@
 import { XppParser } from './declarations'
+import { Tokens, tokenize } from './lexer'
 import type { MacroDefinitions } from './macro-definitions'
 import type { XppTree } from './tree'
 
@@ -18,4 +19,12 @@ const parser = new XppParser()
  */
 export function parseXpp(text: string, outerMacros?: MacroDefinitions): XppTree {
   return parser.parse(text, outerMacros)
+}
+
+const tokens = new Tokens()
+
+/** Whether a token starts at the offset, which is much faster than parsing. In comments and macros, there are none. */
+export function isTokenStart(text: string, offset: number): boolean {
+  tokenize(text, tokens)
+  return tokens.starts.subarray(0, tokens.count).includes(offset)
 }
