@@ -27,6 +27,7 @@ import {
   type FormExtensionMergeReport,
   mergeFormExtensionIntoCanvas,
 } from './form-extension-merge'
+import { followedBaseValues } from './form-references'
 import { validateFormDesigner } from './form-validation'
 import { createFormDesignerRegistry, type WidgetRegistry } from './widget-registry'
 
@@ -95,7 +96,7 @@ export function serializeFormDesigner(
     if (session.undoStack.length === 0) return session.sourceText
     const document =
       session.extensions.length > 0
-        ? baseOnlyDocument(session.document, session.extensionBaseValues, userChangedKeys(session))
+        ? baseOnlyDocument(session.document, followedBaseValues(session), userChangedKeys(session))
         : session.document
     const tree = canvasToAxForm(document, session.registry)
     tree.dataSources = withListedFields(tree.dataSources, document, session.fileRaw, tableFields)

@@ -5,9 +5,11 @@ import type { SingleCommand } from '../commands'
 import { toArray } from '../designer-values'
 import type { CanvasNode, PropertyValue } from '../document'
 import { followNames, type NameChange, placeOf, renamed, visitNames } from '../name-places'
+import { renamedNodes } from '../session'
 import { STRUCTURED_ROOT_NODE_ID } from '../structured/documents'
 import { extensionSettingPlace } from './control-types'
 import type { FormDesignerSession } from './form-designer-session'
+import type { BaseValues } from './form-extension-merge'
 import { collectSubtrees, DATA_SOURCE_TYPE, DESIGN_TYPE, FORM_DESIGN_NODE_ID, nodeName } from './form-nodes'
 
 /** Returns the commands by which the references to a node get its new name. */
@@ -30,6 +32,36 @@ function nestedDataSourceNames({ ReferencedDataSources, DerivedDataSources }: Xm
     .filter(isNode)
     .flatMap((list) => Object.values(list).flatMap(toArray).filter(isNode))
     .flatMap((nested) => [ownText(nested.Name) ?? '', ...nestedDataSourceNames(nested)])
+}
+
+/**
+ * Returns the form's own values of the properties that extensions change. The commands leave these alone, so the
+ * references among them follow here.
+ */
+export function followedBaseValues(session: FormDesignerSession): BaseValues {
+  const { nodes } = session.document
+  const changes = renamedNodes(session).map(
+    ({ nodeId, nodeType = nodes[nodeId]?.type, oldName, newName }): NameChange => ({
+      kind: nodeType === DATA_SOURCE_TYPE ? 'dataSource' : 'control',
+      names: new Map([[oldName.toLowerCase(), newName]]),
+    }),
+  )
+  function follow(type: string, key: string, value: PropertyValue | undefined) {
+    const place = placeOf(tagOf(type), key) ?? extensionSettingPlace(type, key)
+    for (const change of changes) {
+      const name = place?.kind === change.kind ? renamed(change, `${value ?? ''}`) : undefined
+      if (name) return name
+      if (name === '' && place?.onDelete === 'clear') return undefined
+    }
+    return value
+  }
+  return Object.fromEntries(
+    Object.entries(session.extensionBaseValues).map(([id, values]) => {
+      const type = nodes[id]?.type ?? ''
+      const followed = Object.entries(values).map(([key, value]) => [key, follow(type, key, value)])
+      return [id, Object.fromEntries(followed)]
+    }),
+  )
 }
 
 /** Returns the names of data sources that stay in a node when those are deleted, with their property keys. */

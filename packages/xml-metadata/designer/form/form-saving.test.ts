@@ -243,6 +243,13 @@ test('a value that the user sets over an extension is saved, and the other base 
   expect(save(session)).toBe(FORM.replace('A &amp; B', 'Mine'))
 })
 
+test("a reference follows a new name even if an extension hides the form's own value", () => {
+  const session = open(FORM, extensionXml('Demo.A', { modified: { Grid: { DataSource: 'Vend' } } }))
+  const node = session.document.nodes[idOf(session, 'Cust')]!
+  run(session, accept(makeFormRenameCommand(session, node, 'New')))
+  expect(save(session)).toBe(FORM.replace(/<(Name|DataSource)>Cust</g, '<$1>New<'))
+})
+
 test('an older form keeps its other designs and its plain design properties', () => {
   const text =
     '<AxForm><Name>F</Name><Designs a="1"><AxFormDesign><Caption>C</Caption><Controls><AxFormControl><Name>A</Name>' +
