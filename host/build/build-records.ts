@@ -125,10 +125,10 @@ const GROUP_SIZE = 10_000
 
 /**
  * Whether the output of a compile can be used. The compiler can exit with 1 although it has compiled everything. For the
- * tools of the later stages, that is a failure.
+ * tools of the later stages, that is a failure. A crash on Windows gives a negative exit code, such as -1073741819.
  */
 export function hasCompiled({ exitCode, errors }: Pick<CompileEnd, 'exitCode' | 'errors'>): boolean {
-  return errors === 0 && exitCode !== -1
+  return errors === 0 && (exitCode ?? 0) >= 0
 }
 
 /** Names the first files of a list that can be long. */
@@ -254,7 +254,7 @@ export function createBuildRecords(folder: string): BuildRecords {
         return { sources: new Map([...compiled, ...current]), problem: before.problem && PROJECT_ONLY }
       }
       // The compiler itself exits with -1, too, after it has reported errors.
-      if (exitCode === -1 && errors === 0) return unfinished
+      if ((exitCode ?? 0) < 0 && errors === 0) return unfinished
       if (hasFailed) {
         return {
           problem: `the last build FAILED with ${errors} error(s) — the ${output} payload is from a failed compile`,

@@ -205,6 +205,7 @@ test('an extended run builds in reference order, goes on after a failed stage, a
 test.each([
   [1, ['B failed: failed,succeeded', 'A failed: failed,succeeded,succeeded']],
   [-1, ['B failed: failed,skipped', 'A failed: failed,skipped,skipped']],
+  [-1073741819, ['B failed: failed,skipped', 'A failed: failed,skipped,skipped']],
 ])(
   'after a compile that exits with %i but reports no error, the stages are %j',
   async (exitCode, expected) => {
