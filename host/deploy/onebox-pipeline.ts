@@ -1,3 +1,4 @@
+import type { BuildRecords } from '../build/build-records'
 import type { SyncService } from '../db-sync/sync-service'
 import type { FindToolchain } from '../environment/toolchain'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
@@ -7,6 +8,7 @@ import { runTool } from './tool-runner'
 
 interface DeployPipelineDeps extends DeployContext {
   findToolchain: FindToolchain
+  records: Pick<BuildRecords, 'findOutdated'>
   isElevated(signal: AbortSignal): Promise<boolean>
   sync: SyncService
   /** The environment's key in the ledger. */
@@ -24,6 +26,7 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
     const envUrl = deps.envUrl()
     const configId = deps.configId()
     const project = deps.activeProject()
+    const { folders } = deps.findToolchain()
     const builtSince = Date.now()
     const record = (info: PipelineRunInfo) =>
       deps.recordRun({
@@ -46,6 +49,13 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
       return result.ok ? result : { ok: false, detail: result.reason }
     }
 
+    async function restart(signal: AbortSignal): Promise<PipelineStageResult> {
+      // Another build may have run since the sync, and have failed or been cancelled.
+      const outdated = await deps.records.findOutdated({ folders, module, builtSince })
+      if (outdated) return { ok: false, detail: outdated }
+      return runTool('iisreset', [], { signal, onOutput: deps.onOutput })
+    }
+
     return executor.run({
       module,
       target: envUrl === 'local' ? 'this machine' : envUrl,
@@ -56,8 +66,8 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
         {
           name: 'restart',
           // The server loads the compiled packages when it starts.
-          compiledOutput: deps.findToolchain().folders.compiled,
-          run: (signal) => runTool('iisreset', [], { signal, onOutput: deps.onOutput }),
+          compiledOutput: folders.compiled,
+          run: restart,
         },
       ],
       onProgress: record,

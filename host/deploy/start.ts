@@ -114,6 +114,7 @@ export function startDeployService(
   const onebox = createDeployPipeline({
     ...context,
     findToolchain,
+    records,
     isElevated,
     sync,
     envUrl: oneboxEnvUrl,
