@@ -1,3 +1,4 @@
+import { onTeardown } from '@tarn-forge/testing/on-teardown'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import type { StandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -50,7 +51,11 @@ test('a cloud deploy keeps the identifier of its server operation when the appli
     await window.tarnForge.env.upsert({ kind: 'ude', name: 'cloud', metadataRoot, authProfile, ...urls })
     await window.tarnForge.env.setActive('cloud')
   }, root)
-  await deployUntilItHangs(page, pac, 'deploy')
+  const pids = await deployUntilItHangs(page, pac, 'deploy')
+  // A killed application can't stop its tools.
+  onTeardown(() => {
+    for (const pid of pids) process.kill(pid, 'SIGKILL')
+  })
   await expect.poll(() => runs(page)).toMatchObject([{ correlationIds: [expect.any(String)] }, {}])
   host.kill('SIGKILL')
   await exited
