@@ -35,7 +35,8 @@ export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations' 
 
 export interface SyncService {
   /**
-   * Runs one sync at a time. It never rejects. `waitSignal` cancels the sync only while it waits for the compiled output.
+   * Runs one sync at a time. It never rejects. A deploy passes `waitSignal`, which cancels the sync only while it waits
+   * for the compiled output.
    */
   run(request: SyncRequest, waitSignal?: AbortSignal): Promise<SyncResult>
   /** Resolves when no sync is running, or the signal is aborted. Then `run` isn't refused. */
@@ -73,6 +74,8 @@ export function createSyncService(deps: SyncServiceDeps): SyncService {
     async run(request, waitSignal) {
       const begun = operation.begin(`${request.model} (${scopeName(request.scope)})`, {
         label: `Synchronize the database for ${request.model}`,
+        // The question about the deploy covers its sync, and isn't repeated when that begins or ends.
+        ...(waitSignal && { asksBeforeQuit: false }),
       })
       if (!begun.ok) return refuse('a database sync is already running')
       const { outcome, summary, result } = await sync(request, begun.handle, waitSignal).catch(

@@ -1,14 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { DesktopShell, LeaveGuard, ShellWindow } from '../shell/desktop-shell'
+import { isResponsive } from '../shell/is-responsive'
 import type { LeaveQuestion } from './channels'
 import type { UnsavedTexts } from './unsaved-texts'
 
 const MAY_LEAVE: keyof LeaveQuestion = '__tarnForgeMayLeave'
 const UNSAVED_STATE: keyof LeaveQuestion = '__tarnForgeUnsavedState'
 const KEEP_UNSAVED: keyof LeaveQuestion = '__tarnForgeKeepUnsaved'
-/** A page that doesn't respond for this long counts as hung. Its text is out of reach, so it may close. */
-const HANG_TIMEOUT_MS = 10_000
 /** The system may end the application soon after it has asked it to quit. */
 const KEEP_TIMEOUT_MS = 2_000
 
@@ -23,22 +22,10 @@ export function guardUnsavedText(shell: Shell, unsavedTexts: Texts): void {
 function createLeaveGuard(shell: Shell, window: ShellWindow, unsavedTexts: Texts): LeaveGuard {
   let hasAgreed = false
   let pendingQuestion: Promise<boolean> | undefined
-  let pendingPing: Promise<unknown> | undefined
-
-  /** Shares an unanswered ping, so that a hung page costs one timeout however often it is checked. */
-  function isResponsive() {
-    pendingPing ??= Promise.race([
-      window.run('true').finally(() => {
-        pendingPing = undefined
-      }),
-      new Promise((resolve) => setTimeout(resolve, HANG_TIMEOUT_MS, false).unref()),
-    ])
-    return pendingPing
-  }
 
   /** Returns undefined when the page hangs, or is still starting and hasn't defined the function yet. */
   async function callPage(name: keyof LeaveQuestion) {
-    return (await isResponsive()) ? window.run(`window.${name}?.()`) : undefined
+    return (await isResponsive(window)) ? window.run(`window.${name}?.()`) : undefined
   }
 
   async function ask(): Promise<boolean> {

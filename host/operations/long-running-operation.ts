@@ -46,7 +46,7 @@ const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavaila
  * Every operation that began must be finished, even a cancelled one: until then no other can begin.
  */
 export function createLongRunningOperation(options: LongRunningOperationOptions) {
-  const { channel, kind, registry, asksBeforeQuit, onCancel, onCancelAgain } = options
+  const { channel, kind, registry, onCancel, onCancelAgain } = options
   let active: ActiveOperation | null = null
 
   function log(level: 'info' | 'warn' | 'error', msg: string, opId?: string) {
@@ -87,7 +87,12 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
     /** Takes the lock synchronously, so that a cancel right afterwards finds the operation. */
     begin(
       detail?: string,
-      { label = detail ?? null, progress = null, cancellable = true }: BeginOptions = {},
+      {
+        label = detail ?? null,
+        progress = null,
+        cancellable = true,
+        asksBeforeQuit = options.asksBeforeQuit,
+      }: BeginOptions = {},
     ): { ok: true; handle: LroHandle } | { ok: false; reason: 'busy'; activeOpId: string } {
       if (active) return { ok: false, reason: 'busy', activeOpId: active.opId }
       let end = () => {}
@@ -159,6 +164,8 @@ interface BeginOptions {
   /** A text, a fraction from 0 to 1, or a record with label, percentage, stage or tier. */
   progress?: unknown
   cancellable?: boolean
+  /** Replaces that of all operations: a part of another operation needs no question of its own. */
+  asksBeforeQuit?: boolean
 }
 
 function attempt(action: () => void) {
