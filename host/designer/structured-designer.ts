@@ -15,6 +15,7 @@ import {
 import {
   buildDesignerInspector,
   designerNodeIds,
+  locateNode,
   type StructuredDesignerSession,
   serializeDesigner,
   validateDesigner,
@@ -51,6 +52,14 @@ export function createStructuredDesigner(
     else unknownEdts.add(name)
   }
 
+  /** Returns the EDT that decides how the type of a field changes. */
+  function edtToCheck({ key, value, nodeId }: UncheckedIntent): string | undefined {
+    if (key === 'ExtendedDataType') return optionalString(value)
+    const edt =
+      key === 'EnumType' && value && locateNode(session, String(nodeId))?.properties.ExtendedDataType
+    return edt ? `${edt}` : undefined
+  }
+
   function unknownEdtWarnings(): DesignerIssue[] {
     const names = session.kind === 'table' ? missingEdtNames(session) : []
     return names
@@ -62,10 +71,34 @@ export function createStructuredDesigner(
       }))
   }
 
+  /** The base type of the EDT that the open one extends, once an edit has asked for it. */
+  const parent = { name: '', baseType: '' }
+
+  async function lookUpParent() {
+    const name = session.kind === 'edt' ? `${session.document.properties.Extends ?? ''}` : ''
+    if (!name || name === parent.name) return
+    // Without the index, nothing is known to be wrong.
+    const baseType = (await findEdt(name).catch(() => undefined))?.baseType ?? ''
+    Object.assign(parent, { name: baseType && name, baseType })
+  }
+
+  function parentWarnings(): DesignerIssue[] {
+    if (session.kind !== 'edt') return []
+    const { baseType, properties } = session.document
+    if (!parent.name || properties.Extends !== parent.name || baseType === parent.baseType) return []
+    const message = `The base type is "${baseType}", but EDT "${parent.name}" has "${parent.baseType}".`
+    return [{ severity: 'warning', code: 'base-type-mismatch', message, propertyKey: 'Extends' }]
+  }
+
   function stateOf(history: DesignerHistoryState) {
     return {
       document: session.document,
-      issues: [...validateDesigner(session), ...unknownEdtWarnings(), ...renameWarnings.issues()],
+      issues: [
+        ...validateDesigner(session),
+        ...unknownEdtWarnings(),
+        ...parentWarnings(),
+        ...renameWarnings.issues(),
+      ],
       nodeIds: designerNodeIds(session),
       ...history,
     }
@@ -74,12 +107,12 @@ export function createStructuredDesigner(
   return {
     session,
     async execute(intent) {
-      const edtName = intent.key === 'ExtendedDataType' && optionalString(intent.value)
+      const edtName = edtToCheck(intent)
       if (edtName) await lookUpEdt(edtName)
       const command = translate(session, intent)
       if (!command.ok) return command
       const applied = applyDesignerCommand(session, command.value)
-      if (applied.ok) await renameWarnings.lookUp()
+      if (applied.ok) await Promise.all([renameWarnings.lookUp(), lookUpParent()])
       return applied
     },
     undo: () => undoDesignerCommand(session),

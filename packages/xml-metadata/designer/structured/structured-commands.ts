@@ -1,5 +1,6 @@
 // Builds and applies the edits of a table, enum or EDT session.
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { sameName } from '@tarn-forge/common/model-rules'
 import { findFieldNameProblem } from '@tarn-forge/common/xpp-names'
 import { EDT_BASE_TYPES } from '../../metadata-record'
 import {
@@ -11,7 +12,7 @@ import {
   type SetRawCommand,
   type SingleCommand,
 } from '../commands'
-import { type CanvasNode, NEUTRAL_GEOMETRY, type PropertyValue } from '../document'
+import { type CanvasNode, NEUTRAL_GEOMETRY, type PropertyBag, type PropertyValue } from '../document'
 import { checkNumber } from '../inspector'
 import { checkName, type IsNameTaken, uniqueName } from '../names'
 import { APPLIED, accept, type DesignerResult, refuseUnknownNode } from '../result'
@@ -31,6 +32,7 @@ import {
   propertyValue,
   type StructuredDesignerSession as Session,
 } from './structured-session'
+import type { LoadedTable } from './table-document'
 
 export const {
   apply: applyDesignerCommand,
@@ -40,12 +42,7 @@ export const {
 
 const NO_LIST = refuse('the EDT designer has a fixed single node')
 
-/**
- * The table's references to a field follow its new name.
- *
- * Setting the EDT of an enum field to one of the session's known EDTs also updates or clears `EnumType`, in the same
- * undo step. `EnumType` takes precedence, so the field would otherwise keep a type that contradicts its EDT.
- */
+/** The table's references to a field follow its new name. */
 export function makeSetPropertyCommand(
   session: Session,
   nodeId: string,
@@ -57,14 +54,33 @@ export function makeSetPropertyCommand(
   const set = (key: string, value: PropertyValue | undefined): SetPropertyCommand => {
     return { type: 'set-property', nodeId, key, value, previousValue: propertyValue(session, node, key) }
   }
-  if (session.kind === 'table' && key === 'Name' && node.listed && value !== undefined) {
+  if (session.kind !== 'table') return accept(set(key, value))
+  if (key === 'Name' && node.listed && value !== undefined)
     return accept(composeCommands(set(key, value), ...followField(session, node.listed, `${value}`)))
+  const followers = Object.entries(changedWithType(session, node.properties, key, value))
+    .filter(([follower, value]) => ![undefined, value].includes(node.properties[follower]))
+    .map(([follower, value]) => set(follower, value))
+  return accept(composeCommands(set(key, value), ...followers))
+}
+
+/**
+ * Returns the values that other properties must have, if any, when a field gets an EDT or an enum: `EnumType` takes
+ * precedence over the EDT, and the field would otherwise contradict itself. Only the session's known EDTs count.
+ */
+function changedWithType(
+  { edts }: LoadedTable,
+  { ExtendedDataType }: PropertyBag,
+  key: string,
+  value: PropertyValue | undefined,
+): Record<string, PropertyValue | undefined> {
+  const edtOf = (name: PropertyValue | undefined) => edts.get(`${name ?? ''}`.toLowerCase())
+  if (key === 'EnumType' && value) {
+    const isSame = sameName(edtOf(ExtendedDataType)?.enumType ?? '', `${value}`)
+    return { StringSize: undefined, ExtendedDataType: isSame ? ExtendedDataType : undefined }
   }
-  const setsEdt = session.kind === 'table' && key === 'ExtendedDataType' && typeof value === 'string'
-  const edt = setsEdt ? session.edts.get(value.toLowerCase()) : undefined
-  const { EnumType } = node.properties
-  if (!edt || !EnumType || EnumType === edt.enumType) return accept(set(key, value))
-  return accept({ type: 'composite', commands: [set(key, value), set('EnumType', edt.enumType)] })
+  const edt = key === 'ExtendedDataType' ? edtOf(value) : undefined
+  if (!edt) return {}
+  return { EnumType: edt.enumType, ...(edt.baseType !== 'string' && { StringSize: undefined }) }
 }
 
 export function makeAddNodeCommand(

@@ -103,7 +103,14 @@ describe('tables', () => {
       'Status',
       field('Enum', `${edtOf('Status')}<EnumType>State</EnumType>`),
     ],
-    [field('Int', edtOf('NoYesId')), 'EnumType', 'NoYes', field('Enum', edtOf('NoYesId') + NO_YES)],
+    [field('String', edtOf('Name')), 'EnumType', 'NoYes', field('Enum', NO_YES)],
+    [field('String', '<StringSize>9</StringSize>'), 'EnumType', 'NoYes', field('Enum', NO_YES)],
+    [
+      field('Enum', edtOf('Status')),
+      'EnumType',
+      'State',
+      field('Enum', `${edtOf('Status')}<EnumType>State</EnumType>`),
+    ],
     [field('Enum', NO_YES), 'EnumType', undefined, field('String')],
     [field('Enum', edtOf('NoYesId') + NO_YES), 'ExtendedDataType', undefined, field('Enum', NO_YES)],
     [
