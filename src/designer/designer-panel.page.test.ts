@@ -195,6 +195,38 @@ test('the keyboard reaches rows that are not rendered yet, and their actions', a
   expect(await page.$('.selected[data-key=E499] [title="Move up"]:focus')).not.toBeNull()
 })
 
+test('further clicks at the place of a move button move the same node, until the pointer has left it', async () => {
+  const { texts, called } = await openPanel(stateWith(['A', 'B', 'C', 'D']))
+  await page.evaluate(
+    (state) => {
+      let names = ['A', 'B', 'C', 'D']
+      answers['designer.command'] = ({ intent }) => {
+        if (intent.kind !== 'reorder') throw new Error(intent.kind)
+        names = names.filter((name) => name !== intent.nodeId).toSpliced(intent.index, 0, intent.nodeId)
+        const elements = names.map((name) => ({ id: name, name, properties: {} }))
+        return { ok: true, state: { ...state, document: { ...state.document, elements } } }
+      }
+    },
+    stateWith(['A', 'B', 'C', 'D']),
+  )
+  const order = async () => (await texts('.designer-nodes .row-text')).slice(1).join('')
+  const clickMoveUp = async (name: string) => {
+    await page.hover(`[data-key=${name}]`)
+    await page.click(`[data-key=${name}] [title="Move up"]`)
+  }
+  await clickMoveUp('C')
+  await expect.poll(order).toBe('ACBD')
+  const { x, y } = await page.$eval('[data-key=B] [title="Move up"]', (button) =>
+    button.getBoundingClientRect().toJSON(),
+  )
+  for (let click = 0; click < 3; click++) await page.mouse.click(x + 5, y + 5)
+  await expect.poll(order).toBe('CABD')
+  expect(await texts('.designer-nodes .selected .row-text')).toEqual(['C'])
+  expect(await called('designer.command')).toHaveLength(2)
+  await clickMoveUp('D')
+  await expect.poll(order).toBe('CADB')
+})
+
 test('a renamed file stays open under its new name, with its unsaved edits', async () => {
   const { answer, called, push, texts } = await openPanel()
   const rename = (from: string, to: string) =>

@@ -7,13 +7,13 @@ import {
   OPAQUE_TYPE,
 } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import addIcon from '@vscode/codicons/src/icons/add.svg?raw'
-import type { DesignerFormState, DesignerIntent, DesignerPaletteEntry } from '../../host/designer/channels'
+import type { DesignerFormState } from '../../host/designer/channels'
 import { displayNameOf, isEditableNode, opaqueTypeOf, provenanceBadge } from './form-node-display'
 import { type NodeRow, nodeActions } from './node-list'
+import type { DesignerPanelSession } from './panel-session'
 
 interface FormRowsHost {
-  palette: DesignerPaletteEntry[]
-  send(intent: DesignerIntent): void
+  session: DesignerPanelSession
   togglePalette(): void
 }
 
@@ -21,11 +21,11 @@ interface FormRowsHost {
 export function formRows(
   formState: DesignerFormState,
   searchText: string,
-  { palette, send, togglePalette }: FormRowsHost,
+  { session, togglePalette }: FormRowsHost,
 ): NodeRow[] {
   const { document, nodeIds, readOnly } = formState
   const { nodes, rootIds } = document
-  const displayNames = new Map(palette.map(({ typeKey, displayName }) => [typeKey, displayName]))
+  const displayNames = new Map(session.palette.map(({ typeKey, displayName }) => [typeKey, displayName]))
   const rows: NodeRow[] = []
   if (searchText.trim()) addMatches()
   else addTree()
@@ -55,7 +55,7 @@ export function formRows(
     addNode(FORM_DESIGN_NODE_ID, 0)
     addHeading('data-sources', 'Data sources', {
       tooltip: 'Add a data source (Table)',
-      run: () => send({ kind: 'add-node', widgetType: DATA_SOURCE_TYPE }),
+      run: () => session.send({ kind: 'add-node', widgetType: DATA_SOURCE_TYPE }),
     })
     addSubtrees(nodes[FORM_DESIGN_NODE_ID]?.children ?? [], 1)
     addHeading('controls', 'Controls', { tooltip: 'Add a control from the palette', run: togglePalette })
@@ -86,7 +86,7 @@ export function formRows(
       label: displayNameOf(node),
       detail: typeLabel(node),
       actions: isEditableNode(formState, node)
-        ? nodeActions(node.id, siblingIds, 'Delete this node (subtree)', send)
+        ? nodeActions(node.id, siblingIds, 'Delete this node (subtree)', session)
         : [],
     }
   }

@@ -82,7 +82,7 @@ export function createFormView(
   }
 
   function drawTree() {
-    const host = { palette: session.palette, send: session.send, togglePalette: palette.toggle }
+    const host = { session, togglePalette: palette.toggle }
     tree.show(formRows(formState(), search.value, host), selectedNodeId)
   }
 }

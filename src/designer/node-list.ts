@@ -1,4 +1,3 @@
-import type { DesignerIntent } from '../../host/designer/channels'
 import { closeIcon } from '../widgets/icon'
 import {
   actionAt,
@@ -8,6 +7,7 @@ import {
   replaceRowContent,
 } from '../widgets/tree-row-content'
 import { createVirtualList, ROW_HEIGHT } from '../widgets/virtual-list'
+import type { DesignerPanelSession } from './panel-session'
 
 export interface NodeRow {
   /** The node's id. Rows that aren't nodes have a key with a space, which no id has. */
@@ -18,9 +18,22 @@ export interface NodeRow {
   content(): RowContent
 }
 
+/** Moves a node among its siblings. */
+interface MoveAction extends RowAction {
+  isMove: true
+}
+
+const isMove = (action: RowAction): action is MoveAction => 'isMove' in action
+
 /** The rows of a table, an enum, an EDT or a form's control tree. */
 export function createNodeList(label: string, select: (nodeId: string) => void) {
   const shownContent = new WeakMap<HTMLElement, RowContent>()
+  let shownRows: NodeRow[] = []
+  /**
+   * The last move by mouse, and where its button was. Another row is there afterwards, but until the pointer leaves the
+   * place, further clicks move the same node.
+   */
+  let lastMove: { key: string; tooltip: string; place: DOMRect } | undefined
   const list = createVirtualList<ReturnType<typeof toItem>>({
     label,
     render(element, { row }) {
@@ -37,16 +50,55 @@ export function createNodeList(label: string, select: (nodeId: string) => void) 
     activate: ({ key }) => select(key),
     onClick({ key, selectable }, target, element) {
       const action = actionAt(target, element, shownContent.get(element)!)
-      if (action && !action.disabled) action.run()
-      else if (!action && selectable) select(key)
+      if (action && !action.disabled) {
+        if (isMove(action)) {
+          setLastMove({
+            key,
+            tooltip: action.tooltip,
+            place: target.closest('button')!.getBoundingClientRect(),
+          })
+          select(key)
+        }
+        action.run()
+      } else if (!action && selectable) select(key)
     },
   })
-  list.element.classList.add('designer-nodes')
+  const { element } = list
+  element.classList.add('designer-nodes')
+  element.addEventListener('pointermove', (event) => {
+    if (!isAtLastMove(event)) setLastMove(undefined)
+  })
+  for (const type of ['pointerleave', 'wheel', 'keydown'])
+    element.addEventListener(type, () => setLastMove(undefined), { passive: true })
+  // The focus stays with the node that moves.
+  element.addEventListener('mousedown', (event) => isAtLastMove(event) && event.preventDefault(), true)
+  element.addEventListener('click', repeatMove, true)
 
   return {
     ...list,
-    show: (rows: NodeRow[], selectedNodeId: string | undefined) =>
-      list.show(rows.map(toItem), rows.length * ROW_HEIGHT, selectedNodeId),
+    show(rows: NodeRow[], selectedNodeId: string | undefined) {
+      shownRows = rows
+      list.show(rows.map(toItem), rows.length * ROW_HEIGHT, selectedNodeId)
+    },
+  }
+
+  function setLastMove(move: typeof lastMove) {
+    lastMove = move
+    element.classList.toggle('repeats-move', move !== undefined)
+  }
+
+  function isAtLastMove({ clientX, clientY }: MouseEvent): boolean {
+    if (!lastMove) return false
+    const { left, right, top, bottom } = lastMove.place
+    return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom
+  }
+
+  function repeatMove(event: MouseEvent) {
+    if (!isAtLastMove(event)) return
+    event.stopPropagation()
+    const row = shownRows.find(({ key }) => key === lastMove?.key)
+    const action = row?.content().actions?.find(({ tooltip }) => tooltip === lastMove?.tooltip)
+    if (action && !action.disabled) action.run()
   }
 }
 
@@ -69,18 +121,19 @@ export function nodeActions(
   nodeId: string,
   siblingIds: string[],
   deleteTooltip: string,
-  send: (intent: DesignerIntent) => void,
+  { move, send }: Pick<DesignerPanelSession, 'move' | 'send'>,
 ): RowAction[] {
   const position = siblingIds.indexOf(nodeId)
-  const move = (glyph: string, tooltip: string, index: number) => ({
+  const moveAction = (glyph: string, tooltip: string, by: number): MoveAction => ({
     icon: { glyph },
     tooltip,
-    disabled: index < 0 || index >= siblingIds.length,
-    run: () => send({ kind: 'reorder', nodeId, index }),
+    disabled: siblingIds[position + by] === undefined,
+    run: () => move(nodeId, by),
+    isMove: true,
   })
   return [
-    move('↑', 'Move up', position - 1),
-    move('↓', 'Move down', position + 1),
+    moveAction('↑', 'Move up', -1),
+    moveAction('↓', 'Move down', 1),
     { icon: closeIcon, tooltip: deleteTooltip, run: () => send({ kind: 'remove-node', nodeId }) },
   ]
 }

@@ -1,5 +1,6 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
+import { childIdsOf } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type {
   DesignerIntent,
@@ -28,6 +29,8 @@ export interface DesignerPanelSession {
   version(): number
   whenIdle(): Promise<unknown>
   send(intent: DesignerIntent): void
+  /** Moves a node by a number of places among its siblings. */
+  move(nodeId: string, by: number): void
   undo(): void
   redo(): void
   /** Resolves to whether the file was written. */
@@ -73,7 +76,13 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     version: () => version,
     whenIdle: () => runInOrder(() => {}),
     send: (intent) => void enqueue(() => command(intent)),
-    // A repeated click can be queued before the button is disabled.
+    // A repeated click can be queued before the row has moved or the button is disabled.
+    move: (nodeId, by) =>
+      void enqueue(async () => {
+        const siblings = siblingIds(snapshot, nodeId)
+        const index = siblings.indexOf(nodeId) + by
+        return siblings[index] === undefined ? {} : command({ kind: 'reorder', nodeId, index })
+      }),
     undo: () =>
       void enqueue(async () =>
         stateOf(snapshot).canUndo ? restore(bridge.designer.undo({ sessionId })) : {},
@@ -139,6 +148,17 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
 
 export function stateOf(snapshot: DesignerSnapshot) {
   return snapshot.formState ?? snapshot.state
+}
+
+/** Returns the ids of a node and its siblings, in order. */
+export function siblingIds({ formState, state }: DesignerSnapshot, nodeId: string): string[] {
+  if (formState) {
+    const { document } = formState
+    return childIdsOf(document, document.nodes[nodeId]?.parentId ?? null) ?? []
+  }
+  const { document } = state
+  const nodes = 'fields' in document ? document.fields : 'elements' in document ? document.elements : []
+  return nodes.map(({ id }) => id)
 }
 
 /** Turns a bridge call that failed outright into a refusal, so that its message is shown like any other. */

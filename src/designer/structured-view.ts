@@ -59,7 +59,7 @@ export function createStructuredView(
       content: () => ({
         label: node.name,
         detail: typeLabel(node),
-        actions: nodeActions(node.id, ids, 'Delete this node', session.send),
+        actions: nodeActions(node.id, ids, 'Delete this node', session),
       }),
     }))
   }
