@@ -29,6 +29,16 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   await page.waitForSelector('.suggestion-list ::-p-text(DemoBranchTable)')
   for (const key of ['ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
   await expect.poll(() => texts('.designer-issues .row')).toEqual([])
+
+  // Delete removes the region that has the focus in the preview, not the selected data source.
+  await page.locator('.designer-nodes [data-key=ds0] .row-text').click()
+  await page.focus('.wireframe [data-node-id=c4]')
+  await page.keyboard.press('Delete')
+  await expect.poll(() => texts('.designer-nodes .row-text')).not.toContain('QuickFilter')
+  expect(await texts('.designer-nodes .selected .row-text')).toEqual(['DemoBranchTable'])
+  await pressWithControl(page, 'z')
+  await expect.poll(() => texts('.designer-nodes .row-text')).toContain('QuickFilter')
+
   await page.type('.designer-search', 'c:check')
   expect(await texts('.designer-nodes .row-text')).toEqual(['IsOpen'])
   await page.click('.designer-nodes [role=treeitem] [title="Modified in this designer session"]')

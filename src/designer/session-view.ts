@@ -85,8 +85,8 @@ export function createSessionView(
     if (key === 'Enter' && inspector.element.contains(target) && isTextField(target)) returnToAdding(event)
     if (key !== 'Delete' || !target.matches('[role="treeitem"]')) return
     event.preventDefault()
-    // A search can hide the selected node from the list that has the focus.
-    removeNode(target.dataset.key ?? selectedNodeId)
+    // The row or region with the focus isn't always the selected node, which the list may not show.
+    removeNode(target.dataset.key ?? target.dataset.nodeId)
   }
 
   /** After the last property of a new node, the next node is one key away. */
@@ -97,13 +97,13 @@ export function createSessionView(
     added.button.focus()
   }
 
-  function removeNode(nodeId: string | undefined) {
+  function removeNode(nodeId = '') {
     const { formState } = session.snapshot()
-    const node = nodeId === undefined ? undefined : formState?.document.nodes[nodeId]
+    const node = formState?.document.nodes[nodeId]
     const isRemovable = formState
       ? node && isEditableNode(formState, node)
       : nodeId !== STRUCTURED_ROOT_NODE_ID
-    if (nodeId !== undefined && isRemovable) session.send({ kind: 'remove-node', nodeId })
+    if (isRemovable) session.send({ kind: 'remove-node', nodeId })
   }
 
   function showIssue(nodeId: string, propertyKey?: string) {

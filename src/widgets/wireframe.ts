@@ -35,7 +35,7 @@ export function createWireframe(anchors: WireframeAnchors): Wireframe {
 
   const list = createVirtualList<Region>({
     label: 'Form preview',
-    render(element, { box, depth, height }) {
+    render(element, { box, depth, height, nodeId }) {
       const label = element.firstElementChild ?? element.appendChild(h('div', { className: 'row' }))
       if (label.textContent !== box.label) label.replaceChildren(...labelParts(box))
       label.setAttribute('title', box.label)
@@ -45,6 +45,7 @@ export function createWireframe(anchors: WireframeAnchors): Wireframe {
         height > TALL_REGION && 'tall',
       )
       element.dataset.kind = box.kind
+      element.dataset.nodeId = nodeId ?? ''
       element.ariaLevel = `${depth + 1}`
       element.style.setProperty('--depth', `${depth}`)
     },
