@@ -27,6 +27,11 @@ import {
   makeFormSetPropertyCommand,
   valueToSet,
 } from '@tarn-forge/xml-metadata/designer/form/index'
+import {
+  makeTargetCommand,
+  QUICK_FILTER_TYPE,
+  withFiltersOfNewGrid,
+} from '@tarn-forge/xml-metadata/designer/form/quick-filters'
 import { containerAccepts } from '@tarn-forge/xml-metadata/designer/form/widget-registry'
 import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
 import {
@@ -44,8 +49,10 @@ export function translateFormIntent(session: FormDesignerSession, intent: Unchec
   switch (intent.kind) {
     case 'set-property':
       return setProperty(session, nodeId, String(intent.key), optionalValue(intent.value))
-    case 'add-node':
-      return addNode(session, intent)
+    case 'add-node': {
+      const added = addNode(session, intent)
+      return added.ok ? accept(withFiltersOfNewGrid(session, added.value)) : added
+    }
     case 'remove-node':
       return makeFormRemoveNodeCommand(session, nodeId)
     case 'reorder': {
@@ -72,6 +79,8 @@ function setProperty(
   if (nodeId === FORM_DESIGN_NODE_ID && key === 'Pattern')
     return accept(makeFormPatternCommand(session, value))
   if (node && key === 'Name') return accept(makeFormRenameCommand(session, node, value))
+  if (node?.type === QUICK_FILTER_TYPE && key === 'TargetControl')
+    return accept(makeTargetCommand(session, node, value))
   const set = makeFormSetPropertyCommand(session, nodeId, key, value)
   const widget = node && session.registry.get(node.type)
   if (!set.ok || !widget) return set
@@ -145,7 +154,13 @@ function addOptionsOf(intent: UncheckedIntent): FormAddNodeOptions {
   }
   const { x, y } = fieldsOf(intent.position)
   const position = typeof x === 'number' && typeof y === 'number' ? { x, y } : undefined
-  return { index: optionalIndex(intent.index), name: optionalString(intent.name), properties, position }
+  return {
+    index: optionalIndex(intent.index),
+    name: optionalString(intent.name),
+    properties,
+    position,
+    anchorId: optionalString(intent.anchorNodeId),
+  }
 }
 
 function parentIdOf({ parentId }: UncheckedIntent): string | null {

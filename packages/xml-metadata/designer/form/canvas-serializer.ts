@@ -4,19 +4,18 @@ import { bagToRawValue, rawToBagValue } from '../designer-values'
 import { BOUNDS_KEYS, type CanvasDocument, type CanvasNode, type PropertyBag } from '../document'
 import { createRawRecord, type RawRecord, withExtensionProperties } from './control-types'
 import type { FormControlContract, FormDesignContract } from './form-control-tree'
-import { controlsOf, DESIGN_TYPE, designNodeOf, nodeName, nodesWithIds } from './form-nodes'
+import { DESIGN_TYPE, designNodeOf, nodesWithIds } from './form-nodes'
 import { descriptorsByKey, type FormWidget } from './form-widgets'
 import type { WidgetRegistry } from './widget-registry'
 
 export function canvasToAxForm(document: CanvasDocument, registry: WidgetRegistry): FormDesignContract {
-  const firstGrid = controlsOf(document).find(({ type }) => type === 'Grid')
   const toContracts = (ids: string[]) => nodesWithIds(document, ids).map(toContract)
   function toContract(node: CanvasNode): FormControlContract {
     const element = nodeToRawProperties(node, registry)
     return {
       typeName: rawRecordOf(node).originalType,
       name: ownText(element.Name),
-      properties: withExtensionProperties(node, element, firstGrid && nodeName(firstGrid)),
+      properties: withExtensionProperties(node, element),
       children: toContracts(node.children),
     }
   }

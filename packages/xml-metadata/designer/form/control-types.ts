@@ -36,7 +36,11 @@ const EXTENSION_NAMES: Record<string, string> = {
 
 /** The properties that are settings of an extension control, with the names under which it stores them. */
 const EXTENSION_SETTINGS: Record<string, Record<string, string>> = {
-  QuickFilter: { PlaceholderText: 'placeholderText' },
+  QuickFilter: {
+    TargetControl: 'targetControlName',
+    DefaultColumn: 'defaultColumnName',
+    PlaceholderText: 'placeholderText',
+  },
   Part: { MenuItemName: 'targetName' },
 }
 
@@ -108,19 +112,15 @@ export function extensionSettingsOf(widgetKey: string, element: XmlNode): Proper
 }
 
 /** Moves the properties that are settings into the control's `FormControlExtension`, where the platform reads them. */
-export function withExtensionProperties(node: CanvasNode, element: XmlNode, firstGridName?: string): XmlNode {
+export function withExtensionProperties(node: CanvasNode, element: XmlNode): XmlNode {
   const names = EXTENSION_SETTINGS[node.type]
   const { FormControlExtension: extension, ...control } = element
   if (!names || !isNode(extension)) return element
   const stored = extension.ExtensionProperties
   let settings = settingsOf(element)
   // Only a new control has no list yet.
-  if (stored === undefined) {
-    const isQuickFilter = node.type === 'QuickFilter'
-    settings = createSettings(
-      isQuickFilter ? { targetControlName: firstGridName, defaultColumnName: undefined } : {},
-    )
-  }
+  if (stored === undefined && node.type === 'QuickFilter')
+    settings = createSettings({ targetControlName: undefined, defaultColumnName: undefined })
   let isChanged = stored === undefined
   for (const [key, name] of Object.entries(names)) {
     const value = ownText(control[key])

@@ -31,10 +31,12 @@ import {
   designNodeOf,
   FORM_DESIGN_NODE_ID,
   findNode,
+  nodeName,
   nodesWithIds,
 } from './form-nodes'
 import { clearReferences, renameReferences } from './form-references'
 import { CUSTOM_PATTERN, patternIdentity } from './pattern-identities'
+import { nearestGrid, QUICK_FILTER_TYPE } from './quick-filters'
 
 export interface FormAddNodeOptions {
   /** Defaults to the end of the parent's children. */
@@ -43,6 +45,8 @@ export interface FormAddNodeOptions {
   properties?: PropertyBag
   /** Places the control absolutely, at the widget's default size. */
   position?: { x: number; y: number }
+  /** The selected node. A new quick filter belongs to the grid there. */
+  anchorId?: string
 }
 
 /** Without a value, the command clears the property. */
@@ -138,6 +142,11 @@ export function makeFormAddNodeCommand(
   const bounds: PropertyBag = position
     ? { Left: position.x, Top: position.y, Width: width, Height: height }
     : {}
+  const { length = 0 } = childIdsOf(session.document, parentId) ?? []
+  const index = clampIndex(options.index ?? length, length)
+  const grid =
+    widgetType === QUICK_FILTER_TYPE && nearestGrid(session.document, parentId, index, options.anchorId)
+  const target: PropertyBag = grid ? { TargetControl: nodeName(grid) } : {}
   const node: CanvasNode = {
     id: takeNodeId(session),
     type: widgetType,
@@ -145,13 +154,12 @@ export function makeFormAddNodeCommand(
     children: [],
     geometry: geometryFromBag(bounds, widget),
     zIndex: 0,
-    properties: { Name: name.value, ...options.properties, ...bounds },
+    properties: { Name: name.value, ...target, ...options.properties, ...bounds },
     opaque: createRawRecord(widgetType),
   }
   const drop = checkFormDrop(session, node, parentId)
   if (!drop.ok) return drop
-  const { length } = childIdsOf(session.document, parentId)!
-  return accept({ type: 'add-node', node, index: clampIndex(options.index ?? length, length) })
+  return accept({ type: 'add-node', node, index })
 }
 
 /**

@@ -286,7 +286,7 @@ function editRandomly(session: FormDesignerSession, random: () => number) {
 /** Leaves out what is stored differently than it is shown: empty texts and the settings of extension controls. */
 function outline({ typeName, properties, children }: FormStructureNode): unknown {
   const texts = Object.entries(properties).filter(
-    ([key, text]) => text !== '' && !/^(PlaceholderText|MenuItemName)$/.test(key),
+    ([key, text]) => text !== '' && !/^(PlaceholderText|TargetControl|DefaultColumn|MenuItemName)$/.test(key),
   )
   return { typeName, ...Object.fromEntries(texts), children: children.map(outline) }
 }

@@ -173,7 +173,7 @@ test.each([
   ['Grid', 'Name DataSource Visible', 'Label Caption ViewEditMode'],
   ['Segment', 'DataSource ReferenceField', 'DataField DataMethod'],
   ['Guid', 'DataField Visible HelpText', 'Left'],
-  ['QuickFilter', 'Name PlaceholderText Visible', 'Label DataSource'],
+  ['QuickFilter', 'Name PlaceholderText TargetControl Visible', 'Label DataSource'],
   ['Part', 'Name MenuItemName', 'DataSource'],
   ['Table', 'Name Table', 'Label'],
 ])('the inspector offers the properties that a %s has on the platform', (type, offered, others) => {

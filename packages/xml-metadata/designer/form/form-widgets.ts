@@ -18,6 +18,13 @@ export interface FormWidget {
 
 const CAPTION = property('Caption', 'Caption', 'label-reference', 'design')
 const TEXT = property('Text', 'Text', 'string', 'design')
+const TARGET_CONTROL = hintedText('TargetControl', 'Target control', 'data', 'Name of the grid to filter.')
+const DEFAULT_COLUMN = hintedText(
+  'DefaultColumn',
+  'Default column',
+  'data',
+  'Name of the grid column that is searched first.',
+)
 const PLACEHOLDER_TEXT = property('PlaceholderText', 'Placeholder text', 'string', 'design')
 const DATA_SOURCE = property('DataSource', 'Data source', 'datasource-reference', 'data')
 const DATA_FIELD = property('DataField', 'Data field', 'datafield-reference', 'data')
@@ -131,7 +138,13 @@ export const AX_FORM_WIDGETS: FormWidget[] = [
   widget('ActionPaneGroup', 'Action pane group', 'container', [300, 40], CAPTIONED, BUTTON_TYPES),
   widget('CommandButton', 'Command button', 'action', [90, 24], [...BUTTON, COMMAND]),
   widget('Separator', 'Separator', 'display', [8, 20], [NAME, VISIBLE]),
-  widget('QuickFilter', 'Quick filter', 'input', [200, 22], [NAME, PLACEHOLDER_TEXT, VISIBLE, ...GEOMETRY]),
+  widget(
+    'QuickFilter',
+    'Quick filter',
+    'input',
+    [200, 22],
+    [NAME, PLACEHOLDER_TEXT, TARGET_CONTROL, DEFAULT_COLUMN, VISIBLE, ...GEOMETRY],
+  ),
   widget(
     'Part',
     'Form part',
