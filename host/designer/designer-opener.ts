@@ -17,6 +17,7 @@ import {
 import { isFormDesignerPath, isFormExtensionPath, metaOf } from './element-paths'
 import { type ElementSource, type OpenResult, openDesigner } from './open-designer'
 import { findEdt, findMenuItemTypes, type MetadataAccess, readExtensions } from './related-elements'
+import { findDataSourceElement } from './table-fields'
 
 /** An open designer, in this thread or in the worker. */
 export interface DesignerHandle {
@@ -63,6 +64,7 @@ export function createDesignerOpener(
       findEdt: (name) => inContext(() => findEdt(accessFrom(relPath), name)),
       findMenuItemTypes: (name) => inContext(() => findMenuItemTypes(access, name)),
       findDataSourceFields: (table) => inContext(() => findFieldsIfIndexed(accessFrom(relPath), table)),
+      findDataSourceElement: (name) => inContext(() => findDataSourceElement(accessFrom(relPath), name)),
       findMemberUses: (member) => inContext(() => findMemberUses(member)),
     }
   }

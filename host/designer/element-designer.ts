@@ -6,6 +6,7 @@ import type { DesignerSession } from '@tarn-forge/xml-metadata/designer/session'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import type { DesignerContent, DesignerHistoryState, DesignerSnapshot } from './channels'
 import type { UncheckedIntent } from './intent-fields'
+import type { DataSourceElement } from './table-fields'
 
 /** An open engine session of either kind, as the service uses it. */
 export interface ElementDesigner {
@@ -28,6 +29,8 @@ export interface ElementLookups {
   findMenuItemTypes(name: string): Promise<string[]>
   /** Returns the fields that a form lists for a data source of this table, or undefined if they aren't known. */
   findDataSourceFields(table: string): Promise<string[] | undefined>
+  /** Returns null for a name that no table, view, data entity or map has. */
+  findDataSourceElement(name: string): Promise<DataSourceElement | null>
   /** Returns the elements that use a part of an element, given as its kind, the element and its name: "field Table Name". */
   findMemberUses(member: string): Promise<MemberUse[]>
 }

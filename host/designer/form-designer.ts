@@ -18,6 +18,7 @@ import {
 } from '@tarn-forge/xml-metadata/designer/form/index'
 import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
 import { INDENTED, writeElement } from '@tarn-forge/xml-metadata/write-xml'
+import { createBindingWarnings } from './binding-warnings'
 import type {
   DesignerFormState,
   DesignerHistoryState,
@@ -34,7 +35,12 @@ const EXTENSION_SKIP_CAP = 50
 /** The designer of a form or a form extension. */
 export function createFormDesigner(
   session: FormDesignerSession,
-  { findMenuItemTypes, findDataSourceFields, findMemberUses }: Omit<ElementLookups, 'findEdt'>,
+  {
+    findMenuItemTypes,
+    findDataSourceFields,
+    findDataSourceElement,
+    findMemberUses,
+  }: Omit<ElementLookups, 'findEdt'>,
 ): ElementDesigner {
   const renameWarnings = createRenameWarnings(
     session,
@@ -43,9 +49,10 @@ export function createFormDesigner(
       nodeType === DATA_SOURCE_TYPE ? 'dataSource' : 'control',
     findMemberUses,
   )
+  const bindingWarnings = createBindingWarnings(session.document, findDataSourceElement)
   const stateOf = (history: DesignerHistoryState) => {
     const state = formStateOf(session, history)
-    return { ...state, issues: [...state.issues, ...renameWarnings.issues()] }
+    return { ...state, issues: [...state.issues, ...bindingWarnings.issues(), ...renameWarnings.issues()] }
   }
 
   /** Lets the type of a button's menu item follow its name, in the same undo step. */
@@ -76,7 +83,7 @@ export function createFormDesigner(
       const command = translateFormIntent(session, intent)
       if (!command.ok) return command
       const applied = applyFormDesignerCommand(session, await withMenuItemType(command.value))
-      if (applied.ok) await renameWarnings.lookUp()
+      if (applied.ok) await Promise.all([renameWarnings.lookUp(), bindingWarnings.lookUp()])
       return applied
     },
     undo: () => undoFormDesignerCommand(session),

@@ -35,6 +35,7 @@ export function serveDesigners(post: (message: WorkerReply | LookupEvent) => voi
         findEdt: askHost(lookups, 'findEdt'),
         findMenuItemTypes: askHost(lookups, 'findMenuItemTypes'),
         findDataSourceFields: askHost(lookups, 'findDataSourceFields'),
+        findDataSourceElement: askHost(lookups, 'findDataSourceElement'),
         findMemberUses: askHost(lookups, 'findMemberUses'),
       }
       const opened = openDesigner(asking, element)

@@ -51,7 +51,7 @@ const FILES = {
   'P/M/AxFormExtension/F.First.xml': extension('F.First'),
   'P/M/AxFormExtension/OtherF.First.xml': extension('OtherF.First'),
   'P/M/AxForm/Sourced.xml':
-    '<AxForm><Name>Sourced</Name><DataSources><AxFormDataSource><Name>Main</Name></AxFormDataSource></DataSources><Design><Style>Auto</Style></Design></AxForm>',
+    '<AxForm><Name>Sourced</Name><DataSources><AxFormDataSource><Name>Main</Name><Table>T</Table></AxFormDataSource></DataSources><Design><Style>Auto</Style></Design></AxForm>',
   [TABLE_PATH]: TABLE,
   'P/M/AxEdt/Qty.xml': '<AxEdt i:type="AxEdtReal"><Name>Qty</Name></AxEdt>',
   'P/M/AxEdt/NoYesId.xml': '<AxEdt i:type="AxEdtEnum"><Name>NoYesId</Name><EnumType>NoYes</EnumType></AxEdt>',
@@ -543,3 +543,57 @@ test.each([
     })
   },
 )
+
+test('edits that bind a form to missing tables and fields are reported, unless the index is incomplete', async () => {
+  const { open, index } = start()
+  const { edit } = await open('P/M/AxForm/Sourced.xml')
+  const messages = async (intent: DesignerIntent) => {
+    const { formState } = (await edit(intent)) as OpenedDesigner
+    return formState!.issues.map(({ message }) => message)
+  }
+  await edit({ kind: 'add-node', widgetType: 'String', properties: { DataSource: 'Main' } })
+  expect(await messages(set('new1', 'DataField', 'Gone'))).toEqual([
+    '"NewString" is bound to field "Gone", which table "T" doesn\'t have.',
+  ])
+  expect(await messages(set('new1', 'DataField', 'recid'))).toEqual([])
+  expect(await messages(set('new1', 'DataField', 'Id'))).toEqual([])
+  expect(await messages(set('ds0', 'Table', 'Missing'))).toEqual([
+    'Table "Missing" of data source "Main" was not found.',
+  ])
+  index.ready = false
+  expect(await messages(set('ds0', 'Table', 'Other'))).toEqual([])
+})
+
+test('an EDT that contradicts the one it extends is reported', async () => {
+  const { edit, call } = await start().open('P/M/AxEdt/Qty.xml')
+  const warning = { issues: [{ code: 'base-type-mismatch', propertyKey: 'Extends' }] }
+  expect(await edit(set('$element', 'Extends', 'NoYesId'))).toMatchObject({ state: warning })
+  expect(await edit(set('$element', 'BaseType', 'enum'))).toMatchObject({ state: { issues: [] } })
+  expect(await call('undo')).toMatchObject({ state: warning })
+})
+
+test('a quick filter has the selected grid as its target, or else the next grid that is added', async () => {
+  const { edit } = await start().open(FORM_PATH)
+  const properties = async (id: string, intent: DesignerIntent) =>
+    ((await edit(intent)) as OpenedDesigner).formState!.document.nodes[id]!.properties
+  expect(await properties('new1', { kind: 'add-node', widgetType: 'QuickFilter' })).toEqual({
+    Name: 'NewQuickFilter',
+  })
+  const grid: DesignerIntent = { kind: 'add-node', widgetType: 'Grid', anchorNodeId: 'c0' }
+  expect(await properties('new1', grid)).toHaveProperty('TargetControl', 'NewGrid')
+  expect(await properties('new1', grid)).toHaveProperty('TargetControl', 'NewGrid')
+  await edit({ kind: 'add-node', widgetType: 'String', anchorNodeId: 'new2' })
+  const filter: DesignerIntent = { kind: 'add-node', widgetType: 'QuickFilter', anchorNodeId: 'new4' }
+  expect(await properties('new5', filter)).toHaveProperty('TargetControl', 'NewGrid')
+  expect(await properties('new6', { ...filter, anchorNodeId: 'c0' })).toHaveProperty(
+    'TargetControl',
+    'NewGrid1',
+  )
+
+  await edit(set('new5', 'DefaultColumn', 'NewString'))
+  expect(await properties('new5', set('new5', 'TargetControl', 'newgrid'))).toHaveProperty('DefaultColumn')
+  expect(await properties('new5', set('new5', 'TargetControl', 'NewGrid1'))).toEqual({
+    Name: 'NewQuickFilter1',
+    TargetControl: 'NewGrid1',
+  })
+})

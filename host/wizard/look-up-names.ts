@@ -2,8 +2,9 @@ import { sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { fieldTypeFor } from '@tarn-forge/scaffolding/builders/table-tree'
 import type { MetadataAccess } from '../designer/related-elements'
+import { readFieldNames } from '../designer/table-fields'
 import type { FoundName, NameReference } from './channels'
-import { findEdtOrEnum, readFieldNames } from './resolve-types'
+import { findEdtOrEnum } from './resolve-types'
 
 /** More elements than share one name. */
 const MAX_NAMESAKES = 50

@@ -1,27 +1,12 @@
-import { messageOf } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import type { DataType, ResolvedTypes } from '@tarn-forge/scaffolding/builders/builder'
 import { fieldTypeOf } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
-import { DATA_SOURCE_TYPES, findDataSourceFields, MAX_TABLE_ANCESTORS } from '../designer/data-source-fields'
-import { findEdt, findElement, type MetadataAccess, readExtensions } from '../designer/related-elements'
-
-/** The fields that a table has without listing them. */
-const SYSTEM_FIELDS = new Map([
-  ['dataareaid', 'string'],
-  ['createdby', 'string'],
-  ['modifiedby', 'string'],
-  ['recid', 'int64'],
-  ['partition', 'int64'],
-  ['tableid', 'int'],
-  ['recversion', 'int'],
-  ['createddatetime', 'utcdatetime'],
-  ['modifieddatetime', 'utcdatetime'],
-  ['createdtransactionid', 'int64'],
-  ['modifiedtransactionid', 'int64'],
-])
+import { DATA_SOURCE_TYPES, findDataSourceFields } from '../designer/data-source-fields'
+import { findEdt, findElement, type MetadataAccess } from '../designer/related-elements'
+import { readFields, SYSTEM_FIELDS } from '../designer/table-fields'
 
 const FIELD_CLASS = /^Ax(TableField|MapField|ViewFieldComputed|DataEntityViewUnmappedField)/
 /** Ends the search for a field's type if views are based on each other in a cycle. */
@@ -85,48 +70,6 @@ async function findReportDesign(access: MetadataAccess, name: string): Promise<s
   return design && textOf(design.Name)
 }
 
-/** Returns a function that reports whether the table has a field. */
-export async function readFieldNames(
-  access: MetadataAccess,
-  table: string,
-): Promise<(name: string) => boolean> {
-  const names = new Set((await readFields(access, table)).map(({ Name }) => textOf(Name).toLowerCase()))
-  return (name) => names.has(name.toLowerCase()) || SYSTEM_FIELDS.has(name.toLowerCase())
-}
-
-/** The fields that one element adds to a table. */
-interface FieldList {
-  owner: string
-  /** Only for an extension. */
-  model?: string
-  fields: XmlNode[]
-}
-
-async function readFields(access: MetadataAccess, table: string): Promise<XmlNode[]> {
-  return (await readFieldLists(access, table)).flatMap(({ fields }) => fields)
-}
-
-/** Returns the table's own fields, then those of its extensions and ancestors. */
-export async function readFieldLists(access: MetadataAccess, name: string, depth = 0): Promise<FieldList[]> {
-  const record = await findElement(access, 'AxTable', name, 'table').catch((cause) => {
-    throw new Error(`cannot look up the fields of table "${name}": ${messageOf(cause)}`, { cause })
-  })
-  const table = record?.raw?.AxTable
-  if (!isNode(table)) return []
-  const parent = textOf(table.Extends)
-  const [extensions, inherited] = await Promise.all([
-    readExtensions(access, 'AxTableExtension', name),
-    parent && depth < MAX_TABLE_ANCESTORS ? readFieldLists(access, parent, depth + 1) : [],
-  ])
-  const added = await Promise.all(
-    extensions.map(async ({ name: owner, model, xml }) => {
-      const { raw } = await access.runTextTask('readMetadata', xml)
-      return { owner, model, fields: fieldsIn(raw?.AxTableExtension) }
-    }),
-  )
-  return [{ owner: name, fields: fieldsIn(table) }, ...added, ...inherited]
-}
-
 /**
  * Returns the field of a view, entity or map. One that is bound to a field of a table or of another view also gets that
  * source's name as `table`.
@@ -163,10 +106,6 @@ function findSourceTable(query: XmlValue | undefined, name: string): string | un
 
 function findByName(elements: readonly XmlNode[], name: string): XmlNode | undefined {
   return elements.find(({ Name }) => sameName(textOf(Name), name))
-}
-
-function fieldsIn(element: XmlValue | undefined): XmlNode[] {
-  return isNode(element) ? nodesOf(element.Fields, 'AxTableField') : []
 }
 
 async function typeOfField(access: MetadataAccess, field: XmlNode): Promise<DataType | undefined> {

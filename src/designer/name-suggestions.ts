@@ -1,16 +1,17 @@
 import type { CanvasDocument } from '@tarn-forge/xml-metadata/designer/document'
 import { dataSourcesOf, nodeName } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import { columnsOf, gridsOf } from '@tarn-forge/xml-metadata/designer/form/quick-filters'
 import type { PropertyDescriptor } from '@tarn-forge/xml-metadata/designer/inspector'
 import type { Field } from '../widgets/fields'
 import { suggestIndexedNames } from '../widgets/name-suggestions'
-import { addSuggestions } from '../widgets/suggestion-field'
+import { addSuggestions, type Suggestion } from '../widgets/suggestion-field'
 import type { DesignerPanelSession } from './panel-session'
 
 /** Returns what suggests the names that a property can refer to, or undefined for any other property. */
 export function nameSuggestions(
   session: DesignerPanelSession,
   nodeId: string,
-  { key, kind, elementTypes }: PropertyDescriptor,
+  { key, kind, elementTypes, values }: PropertyDescriptor,
 ): ((field: Field<HTMLInputElement>) => void) | undefined {
   const document = () => session.snapshot().formState?.document
   const properties = () => document()?.nodes[nodeId]?.properties ?? {}
@@ -29,12 +30,22 @@ export function nameSuggestions(
         const source = dataSources(document()).find(({ value }) => value === properties().DataSource)
         return source && { of: source.detail, member: 'field' }
       })
-  if (kind === 'datasource-reference')
-    return (field) => {
-      const suggestions = addSuggestions(field)
-      field.control.addEventListener('focus', () => suggestions.set(dataSources(document())))
-    }
+  if (kind === 'datasource-reference') return (field) => suggestOnFocus(field, () => dataSources(document()))
+  if (key === 'TargetControl' || key === 'DefaultColumn')
+    return (field) =>
+      suggestOnFocus(field, () => {
+        const form = document()
+        if (!form) return []
+        const controls = key === 'TargetControl' ? gridsOf(form) : columnsOf(form, properties().TargetControl)
+        return controls.map((node) => ({ value: nodeName(node) }))
+      })
+  if (values) return (field) => suggestOnFocus(field, () => values.map((value) => ({ value })))
   return undefined
+}
+
+function suggestOnFocus(field: Field<HTMLInputElement>, list: () => Suggestion[]) {
+  const suggestions = addSuggestions(field)
+  field.control.addEventListener('focus', () => suggestions.set(list()))
 }
 
 /** Returns the names of a form's data sources with their tables. */

@@ -27,6 +27,11 @@ export interface PropertyDescriptor {
   group: PropertyGroup
   /** For the kind "options": the allowed values in display order. */
   options?: readonly string[]
+  /**
+   * For a text that should be one of a few values: those that are valid. The designer adds the values that real files
+   * have for the type of control; without any, every text is valid.
+   */
+  values?: readonly string[]
   /** For the kind "enum": the enum whose values the property takes. */
   enumType?: string
   /** For a property that names an element: the types that the element can have. */

@@ -1,9 +1,11 @@
 // Relates the designer's widgets to the platform's control types.
 import { listedChildren } from '../../child-order'
 import { ownText, structureTypeName } from '../../form-structure'
+import { knownValues } from '../../known-values'
 import { nodesOf } from '../../metadata-record'
 import { isNode, type XmlNode } from '../../object-tree'
 import type { CanvasNode, PropertyBag } from '../document'
+import type { PropertyDescriptor } from '../inspector'
 import { type Place, settingPlace } from '../name-places'
 import type { FormControlContract } from './form-control-tree'
 import { DATA_SOURCE_TYPE, DESIGN_TYPE } from './form-nodes'
@@ -69,6 +71,15 @@ export function hasControlProperty({ type, opaque }: CanvasNode, key: string): b
   // What extension controls have besides their settings is common to all controls.
   const own = listedChildren('AxFormControl', opaque?.originalType) ?? []
   return own.includes(key) || listedChildren('AxFormControl')!.includes(key)
+}
+
+/** Returns the values that a property can have, the most frequent first, or undefined if any text is valid. */
+export function valuesOf(
+  { type, opaque }: CanvasNode,
+  { key, values }: PropertyDescriptor,
+): string[] | undefined {
+  const known = values && knownValues(type === DESIGN_TYPE ? 'Design' : (opaque?.originalType ?? ''), key)
+  return known && [...new Set([...known, ...values])]
 }
 
 /** Returns the XML of a new node, with the attributes and empty lists that the platform always writes. */

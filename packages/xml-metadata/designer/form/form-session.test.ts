@@ -272,3 +272,35 @@ test('an extension opened by itself is read-only and shows its controls at the t
   expect([add('Group', null)(session), set(session, '$design', 'Caption', 'C')]).toEqual([reason, reason])
   expect(serializeFormDesigner(session)).toMatchObject({ ok: false, reason })
 })
+
+test('values that no control has are reported, and the known ones are offered', () => {
+  const session = open(
+    formXml(
+      [
+        control('CommandButton', 'Ok', { own: { Command: 'OK' } }),
+        control('Group', 'Plain', { children: [] }),
+      ],
+      { ViewEditMode: 'View' },
+      [dataSource('Cust')],
+    ),
+  )
+  const issues = () =>
+    validateFormDesigner(session).map(({ nodeId, propertyKey }) => `${nodeId} ${propertyKey}`)
+  expect(issues()).toEqual([])
+  for (const value of ['Nonsense', 'ok']) {
+    set(session, 'Ok', 'Command', value)
+    expect(issues()).toEqual(['c0 Command'])
+  }
+  for (const value of ['Yes', 'DeleteRecord', undefined]) {
+    set(session, 'Ok', 'Command', value)
+    expect(issues()).toEqual([])
+  }
+  set(session, '$design', 'ViewEditMode', 'Foo')
+  set(session, 'Plain', 'Style', 'SidePanels')
+  add('Table', '$design')(session)
+  expect(issues()).toEqual(['new1 Table', '$design ViewEditMode', 'c1 Style'])
+
+  const { sections } = buildFormInspector(session, idOf(session, 'Ok'))!
+  const command = sections.flatMap(({ rows }) => rows).find(({ property }) => property.key === 'Command')
+  expect(command?.property.values?.slice(0, 3)).toEqual(['DeleteRecord', 'OK', 'New'])
+})

@@ -7,7 +7,7 @@ import type { CanvasDocument, CanvasNode, PropertyValue } from '../document'
 import type { FormPreviewNode, PatternDiagnostic } from '../form-records'
 import { buildInspector, type DesignerInspector, type PropertyDescriptor } from '../inspector'
 import { canvasToFormStructure, nodeTexts } from './canvas-serializer'
-import { hasControlProperty } from './control-types'
+import { hasControlProperty, valuesOf } from './control-types'
 import type { FormDesignerSession } from './form-designer-session'
 import { collectSubtrees, designNodeOf, FORM_DESIGN_NODE_ID, findNode } from './form-nodes'
 import { type FormPattern, getFormPattern } from './form-patterns'
@@ -49,7 +49,8 @@ export function buildFormInspector(session: FormDesignerSession, nodeId: string)
   const offered = descriptors.filter(
     (property) => explicitValue(node, property) !== undefined || hasControlProperty(node, property.key),
   )
-  const inspector = buildInspector(nodeId, offered, (property) => explicitValue(node, property))
+  const described = offered.map((property) => ({ ...property, values: valuesOf(node, property) }))
+  const inspector = buildInspector(nodeId, described, (property) => explicitValue(node, property))
   const pattern = getFormPattern(patternIdOf(session))
   if (!pattern) return inspector
   if (nodeId !== FORM_DESIGN_NODE_ID)
@@ -93,7 +94,7 @@ function patternIdOf({ document, registry }: FormDesignerSession): string | unde
 }
 
 /** An element with attributes, as every stored design property is, stays outside the bag until it is edited. */
-function explicitValue(node: CanvasNode, property: PropertyDescriptor): PropertyValue | undefined {
+export function explicitValue(node: CanvasNode, property: PropertyDescriptor): PropertyValue | undefined {
   const stored = node.opaque?.raw[property.key]
   const text = isNode(stored) ? ownText(stored) : undefined
   return node.properties[property.key] ?? (text === undefined ? undefined : rawToBagValue(text, property))

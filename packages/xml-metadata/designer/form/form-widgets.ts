@@ -49,19 +49,16 @@ const MANDATORY = property('Mandatory', 'Mandatory', 'boolean', 'behavior', { de
 const NEEDS_RECORD = property('NeedsRecord', 'Needs record', 'boolean', 'behavior', { default: false })
 const VIEW_EDIT_MODE = property('ViewEditMode', 'View/Edit mode', 'enum', 'behavior', {
   enumType: 'ViewEditMode',
+  values: ['Auto'],
 })
-const COMMAND = hintedText(
-  'Command',
-  'Command',
-  'behavior',
-  'AX command: OK, Cancel, Yes, No, Retry, Abort, Ignore, ...',
-)
-const STYLE = hintedText(
-  'Style',
-  'Style',
-  'appearance',
-  'AX style value; valid values depend on the control type.',
-)
+const COMMAND = {
+  ...hintedText('Command', 'Command', 'behavior', 'AX command: OK, Cancel, New, DeleteRecord, ...'),
+  values: ['Yes', 'No', 'Retry', 'Abort', 'Ignore'],
+}
+const STYLE = {
+  ...hintedText('Style', 'Style', 'appearance', 'AX style value; valid values depend on the control type.'),
+  values: ['Auto'],
+}
 
 const GEOMETRY = ['Left', 'Top', 'Width', 'Height'].map((key) => property(key, key, 'number', 'layout'))
 const BINDING = [DATA_SOURCE, DATA_FIELD, DATA_METHOD]
@@ -177,7 +174,7 @@ const AX_FORM_DESIGN_PROPERTIES: PropertyDescriptor[] = [
     validation: { message: 'A documented form pattern id, or a custom pattern name.' },
   }),
   property('PatternVersion', 'Pattern version', 'string', 'design'),
-  STYLE,
+  { ...STYLE, values: ['Auto', ...FORM_PATTERNS.flatMap(({ style = [] }) => style)] },
   DATA_SOURCE,
   property('TitleDataSource', 'Title data source', 'datasource-reference', 'data'),
   VIEW_EDIT_MODE,

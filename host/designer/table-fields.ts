@@ -1,0 +1,98 @@
+// Finds the fields that a table has, whichever model adds them.
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { includesName } from '@tarn-forge/common/model-rules'
+import { nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
+import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
+import { DATA_SOURCE_TYPES, MAX_TABLE_ANCESTORS } from './data-source-fields'
+import { findElement, type MetadataAccess, readExtensions } from './related-elements'
+
+/** The fields that a table has without listing them. */
+export const SYSTEM_FIELDS = new Map([
+  ['dataareaid', 'string'],
+  ['createdby', 'string'],
+  ['modifiedby', 'string'],
+  ['recid', 'int64'],
+  ['partition', 'int64'],
+  ['tableid', 'int'],
+  ['recversion', 'int'],
+  ['createddatetime', 'utcdatetime'],
+  ['modifieddatetime', 'utcdatetime'],
+  ['createdtransactionid', 'int64'],
+  ['modifiedtransactionid', 'int64'],
+])
+
+/** An element that a form's data source names. */
+export interface DataSourceElement {
+  /** The names of all fields. Missing if only the element's existence is known. */
+  fields?: string[]
+}
+
+/** Returns null if the index has no element of this name that can be a data source. */
+export async function findDataSourceElement(
+  access: MetadataAccess,
+  name: string,
+): Promise<DataSourceElement | null> {
+  try {
+    const fields = await readFields(access, name)
+    if (fields.length > 0)
+      return { fields: [...fields.map(({ Name }) => textOf(Name)), ...SYSTEM_FIELDS.keys()] }
+    const rows = await Promise.all(
+      DATA_SOURCE_TYPES.map(([type]) => access.findElements({ type, search: name, limit: 1 })),
+    )
+    return includesName(
+      rows.flat().map((row) => row.name),
+      name,
+    )
+      ? {}
+      : null
+  } catch (error) {
+    access.log(`designer: ${messageOf(error)}`)
+    return {}
+  }
+}
+
+/** Returns a function that reports whether the table has a field. */
+export async function readFieldNames(
+  access: MetadataAccess,
+  table: string,
+): Promise<(name: string) => boolean> {
+  const names = new Set((await readFields(access, table)).map(({ Name }) => textOf(Name).toLowerCase()))
+  return (name) => names.has(name.toLowerCase()) || SYSTEM_FIELDS.has(name.toLowerCase())
+}
+
+/** The fields that one element adds to a table. */
+interface FieldList {
+  owner: string
+  /** Only for an extension. */
+  model?: string
+  fields: XmlNode[]
+}
+
+export async function readFields(access: MetadataAccess, table: string): Promise<XmlNode[]> {
+  return (await readFieldLists(access, table)).flatMap(({ fields }) => fields)
+}
+
+/** Returns the table's own fields, then those of its extensions and ancestors. */
+export async function readFieldLists(access: MetadataAccess, name: string, depth = 0): Promise<FieldList[]> {
+  const record = await findElement(access, 'AxTable', name, 'table').catch((cause) => {
+    throw new Error(`cannot look up the fields of table "${name}": ${messageOf(cause)}`, { cause })
+  })
+  const table = record?.raw?.AxTable
+  if (!isNode(table)) return []
+  const parent = textOf(table.Extends)
+  const [extensions, inherited] = await Promise.all([
+    readExtensions(access, 'AxTableExtension', name),
+    parent && depth < MAX_TABLE_ANCESTORS ? readFieldLists(access, parent, depth + 1) : [],
+  ])
+  const added = await Promise.all(
+    extensions.map(async ({ name: owner, model, xml }) => {
+      const { raw } = await access.runTextTask('readMetadata', xml)
+      return { owner, model, fields: fieldsIn(raw?.AxTableExtension) }
+    }),
+  )
+  return [{ owner: name, fields: fieldsIn(table) }, ...added, ...inherited]
+}
+
+function fieldsIn(element: XmlValue | undefined): XmlNode[] {
+  return isNode(element) ? nodesOf(element.Fields, 'AxTableField') : []
+}
