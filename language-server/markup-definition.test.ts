@@ -80,6 +80,12 @@ test('a name in markup leads to what its property names', async () => {
       ['AxMenuItemAction/Car:2 Car'],
     ],
     ['AxTable', '<FormRef>C|ar</FormRef>', ['AxMenuItemDisplay/Car:2 Car']],
+    [
+      'AxTableExtension',
+      '<PropertyModifications><AxPropertyModification><Name>FormRef</Name><Value>C|ar</Value></AxPropertyModification></PropertyModifications>',
+      ['AxMenuItemDisplay/Car:2 Car'],
+      'Car.Fleet',
+    ],
     ['AxView', '<Query>C|ar</Query>', ['AxQuery/Car:2 Car']],
     ['AxForm', carSource.replace('>Car<', '>C|ar<'), ['AxTable/Car:2 Car']],
     [

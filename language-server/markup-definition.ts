@@ -76,7 +76,7 @@ export function fieldNamedInMarkup(
 
 function placeAt(document: OpenDocument, offset: number, workspace: WorkspaceIndex): Place | null {
   const text = document.getText()
-  const property = propertyAt(text, offset)
+  const property = modifiedProperty(propertyAt(text, offset))
   const element = property && readElement(text)
   // A text, such as the query of a report, can contain a name.
   if (!element || !/^@?[\w.:[\]]+$/.test(property.value)) return null
@@ -88,6 +88,13 @@ function placeAt(document: OpenDocument, offset: number, workspace: WorkspaceInd
     elementName: element.name.replace(/\..*/, ''),
     workspace,
   }
+}
+
+/** Extensions list the properties that they change by name and value. */
+function modifiedProperty(property: MarkupProperty | null): MarkupProperty | null {
+  const [owner] = property?.path ?? []
+  if (property?.name !== 'Value' || owner?.tag !== 'AxPropertyModification') return property
+  return { ...property, name: owner.valueOf('Name') }
 }
 
 function firstLocation(members: Iterable<Pick<Member, 'locate'>>): Location[] {

@@ -18,6 +18,8 @@ const ELEMENT_PROPERTIES: [property: RegExp, types: string[]][] = [
   [/^(?:ParentKey|\w*ConfigurationKey)$/, ['AxConfigurationKey']],
   [/^(?:FormRef|ListPageRef|PreviewPartRef)$/, ['AxMenuItemDisplay', 'AxForm']],
   [/^ReportRef$/, ['AxMenuItemOutput', 'AxReport']],
+  [/^FormHelp$/, ['AxForm']],
+  [/^(?:Document|HyperLink)MenuItem$/, ['AxMenuItemDisplay']],
   [/MenuItem$/, ['AxMenuItemAction', 'AxMenuItemDisplay', 'AxMenuItemOutput']],
   [/^MenuName$/, ['AxMenu']],
   [/^Query$/, ['AxQuery']],
