@@ -8,7 +8,10 @@ import {
   type ExtensionTargetKind,
   extendedTypes,
   findFrameworkEvent,
+  type HandledMethod,
+  parseSignature,
   type ScaffoldKind,
+  valueTypeOf,
 } from '@tarn-forge/scaffolding'
 import type { ExtensibleMember } from './channels'
 import type { TargetCode, TargetMethod } from './extension-target'
@@ -23,7 +26,7 @@ const KIND_NAMES: Record<ScaffoldKind, string> = {
 const TYPES_WITH_OWN_EXTENSION = /^Ax(Enum|Edt|Menu|MenuItem\w+|SecurityDuty|SecurityRole)$/
 /** The methods that every class has without declaring them. */
 const OBJECT_METHODS = (
-  'cancelTimeOut equal finalize getTimeOutTimerHandle handle new notify notifyAll objectOnServer owner setTimeOut ' +
+  'cancelTimeOut equal finalize getTimeOutTimerHandle handle notify notifyAll objectOnServer owner setTimeOut ' +
   'toString usageCount wait xml'
 ).split(' ')
 /** Names in a message before it becomes too long to read. */
@@ -38,28 +41,45 @@ export function checkTargetType(kind: ScaffoldKind, { name, type }: IndexElement
   throw new Error(`${refusal}; ${KIND_NAMES[kind]} needs one of ${extendedTypes(kind).join(', ')}`)
 }
 
+/** Throws if no other class can refer to this one. */
+export function checkVisible(name: string, { declaration, isForeign }: TargetCode): void {
+  if (isForeign && /\binternal\s+([a-z]+\s+)*(class|interface)\s/i.test(withoutComments(declaration)))
+    throw new Error(`"${name}" is internal to its package`)
+}
+
 export function checkTargetClass(name: string, { declaration }: TargetCode): void {
-  const code = declaration.replace(/\/\/.*|\/\*[\s\S]*?(?:\*\/|$)/g, '')
+  const code = withoutComments(declaration)
   if (/\bExtensionOf(Attribute)?\s*\(/i.test(code))
     throw new Error(`"${name}" is an extension itself; extend the class that it belongs to`)
   if (/\binterface\s+\w+(\s+extends\s+\w+)?\s*\{/i.test(code))
     throw new Error(`"${name}" is an interface, which can't be extended`)
 }
 
-/** Throws if the method can't be wrapped, or certainly doesn't exist. */
+/**
+ * Returns the signature as the method declares it, or as given if the method isn't known. Throws if it can't be wrapped,
+ * has other types, or certainly doesn't exist.
+ */
 export function checkWrappable(
   target: string,
   kind: ExtensionTargetKind,
-  method: string,
+  signature: string,
   { methods, isComplete }: TargetCode,
-): void {
+): string {
+  const { name: method } = parseSignature(signature)
   const found = methods.find(({ name }) => sameName(name, method))
   if (found) {
+    const name = `${found.declaredBy}.${found.name}`
     const reason = reasonNotToWrap(found)
-    if (reason) throw new Error(`${found.declaredBy}.${found.name} can't be wrapped: it is ${reason}`)
-  } else if (isComplete && !isPlatformMethod(kind, method)) {
-    throw new Error(`"${target}" has no method "${method}" to wrap`)
+    if (reason) throw new Error(`${name} can't be wrapped: it is ${reason}`)
+    if (!found.signature) return signature
+    if (typesIn(signature) !== typesIn(found.signature))
+      throw new Error(`${name} has another signature: ${found.signature}`)
+    return found.signature
   }
+  if (isConstructor(method)) throw new Error("a constructor can't be wrapped")
+  if (isComplete && !isPlatformMethod(kind, method))
+    throw new Error(`"${target}" has no method "${method}" to wrap`)
+  return signature
 }
 
 /** Throws if the element certainly has no such delegate or event. */
@@ -107,16 +127,52 @@ export function isDelegate({ modifiers }: TargetMethod): boolean {
   return modifiers.includes('delegate')
 }
 
-function reasonNotToWrap({ modifiers, attributes }: TargetMethod): string | undefined {
-  const has = (name: string, value: boolean) => {
-    const attribute = new RegExp(`^${name}(Attribute)?\\s*\\(\\s*${value}\\b`, 'i')
-    return attributes.some((text) => attribute.test(text))
-  }
-  if (modifiers.includes('delegate')) return 'a delegate; use an event handler'
+function reasonNotToWrap(method: TargetMethod): string | undefined {
+  const { name, modifiers } = method
+  if (isConstructor(name)) return 'a constructor'
+  if (isDelegate(method)) return 'a delegate; use an event handler'
+  if (modifiers.includes('abstract')) return 'abstract; extend a class that implements it'
+  if (hasAttribute(method, 'Wrappable', false)) return 'marked Wrappable(false)'
+  const reason = reasonNotToHook(method)
+  if (reason || hasAttribute(method, 'Wrappable', true)) return reason
+  return ['final', 'internal'].find((modifier) => modifiers.includes(modifier))
+}
+
+/** Returns why the method can have neither wrappers nor handlers before and after it. */
+function reasonNotToHook(method: TargetMethod): string | undefined {
+  const { modifiers, isForeign } = method
   if (modifiers.includes('private')) return 'private'
-  if (has('Hookable', false)) return 'marked Hookable(false)'
-  if (has('Wrappable', false)) return 'marked Wrappable(false)'
-  return modifiers.includes('final') && !has('Wrappable', true) ? 'final' : undefined
+  if (isForeign && modifiers.includes('internal')) return 'internal to its package'
+  return hasAttribute(method, 'Hookable', false) ? 'marked Hookable(false)' : undefined
+}
+
+/** Returns what a handler has to know of a table's own methods. */
+export function describeForHandler(method: TargetMethod): HandledMethod {
+  const isHidden = method.modifiers.includes('protected') && !hasAttribute(method, 'Hookable', true)
+  return {
+    name: method.name,
+    isStatic: method.modifiers.includes('static'),
+    obstacle: reasonNotToHook(method) ?? (isHidden ? 'protected and not marked Hookable(true)' : undefined),
+  }
+}
+
+function hasAttribute({ attributes }: TargetMethod, name: string, value: boolean): boolean {
+  const attribute = new RegExp(`^${name}(Attribute)?\\s*\\(\\s*${value}\\b`, 'i')
+  return attributes.some((text) => attribute.test(text))
+}
+
+function isConstructor(method: string): boolean {
+  return /^(new|typenew)$/i.test(method)
+}
+
+/** Returns the types of the result and of the parameters, for comparison. */
+function typesIn(signature: string): string {
+  const { params, ...header } = parseSignature(signature)
+  return [valueTypeOf(header), ...params.map(({ type }) => type)].join().toLowerCase()
+}
+
+function withoutComments(declaration: string): string {
+  return declaration.replace(/\/\/.*|\/\*[\s\S]*?(?:\*\/|$)/g, '')
 }
 
 /** Forms and queries inherit so many methods from the platform that any name counts as one. */

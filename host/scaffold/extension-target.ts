@@ -1,7 +1,8 @@
 // Finds the element that an extension refers to, and its methods with those that it inherits.
+import { join } from 'node:path'
 import { findModel, moduleOf, sameName } from '@tarn-forge/common/model-rules'
-import { modelReferenceClosure } from '@tarn-forge/metadata-index/models'
-import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import { isMicrosoftModel, modelReferenceClosure } from '@tarn-forge/metadata-index/models'
+import type { IndexElementRow, IndexModelRow } from '@tarn-forge/metadata-index/rows'
 import type { AotService } from '../aot/aot-service'
 import type { ModelGraphReply } from '../aot/index-protocol'
 import { resolveElementPath } from '../designer/element-paths'
@@ -11,11 +12,15 @@ import type { ElementCode, ElementMethod } from './element-code'
 
 export interface TargetMethod extends ElementMethod {
   declaredBy: string
+  /** Whether the extension can't use what is internal there. */
+  isForeign?: boolean
 }
 
 export interface TargetCode {
   /** The header of the class, with its attributes. */
   declaration: string
+  /** Whether the extension can't use what is internal to the element's package. */
+  isForeign?: boolean
   /** The element's own methods come before those of its ancestors. */
   methods: TargetMethod[]
   /** False if an ancestor isn't in the index, so that the element can have further methods. */
@@ -59,19 +64,23 @@ export function extensibleModels({ models, references }: ModelGraphReply, name: 
   return [...inModule, ...inModule.flatMap((model) => modelReferenceClosure(references, model))]
 }
 
+/** Reads the code of an element for an extension in `model`, if that is known. */
 export async function readTargetCode(
   { aotIndexRequest, runTextTask }: Pick<AotService, 'aotIndexRequest'> & Pick<HostContext, 'runTextTask'>,
   root: string,
   target: IndexElementRow,
+  extendingModel = '',
 ): Promise<TargetCode> {
   const code: TargetCode = { declaration: '', methods: [], isComplete: false }
+  const { models } = await aotIndexRequest('modelGraph')
   let element: IndexElementRow | null = target
   for (let depth = 0; element && depth < MAX_ANCESTORS; depth++) {
     const { type, name, model }: IndexElementRow = element
     const xml = await readTextFile(resolveElementPath(root, element.file_path))
     const { declaration, methods, parent }: ElementCode = await runTextTask('readElementCode', xml, type)
-    if (depth === 0) code.declaration = declaration
-    for (const method of methods) code.methods.push({ ...method, declaredBy: name })
+    const isForeign = !(await canUseInternals(root, models, extendingModel, model))
+    if (depth === 0) Object.assign(code, { declaration, isForeign })
+    for (const method of methods) code.methods.push({ ...method, declaredBy: name, isForeign })
     if (!parent) {
       code.isComplete = true
       break
@@ -79,4 +88,21 @@ export async function readTargetCode(
     element = await findExtensionTarget(aotIndexRequest, parent, [type], model)
   }
   return code
+}
+
+/** Only the same package can use what is internal, and those that the descriptor of the declaring model names. */
+async function canUseInternals(
+  root: string,
+  models: readonly IndexModelRow[],
+  user: string,
+  declaring: string,
+): Promise<boolean> {
+  const [own, other] = [findModel(models, user), findModel(models, declaring)]
+  if (!other) return true
+  // The user's elements never go into Microsoft's models.
+  if (!own) return !isMicrosoftModel(other.name, other.publisher)
+  if (sameName(moduleOf(own), moduleOf(other))) return true
+  const descriptor = await readTextFile(join(root, other.descriptor_path)).catch(() => '')
+  const friends = /<InternalsVisibleTo[\s>][\s\S]*?<\/InternalsVisibleTo>/.exec(descriptor)?.[0] ?? ''
+  return [...friends.matchAll(/>([^<>]+)</g)].some(([, name = '']) => sameName(name.trim(), moduleOf(own)))
 }

@@ -8,11 +8,17 @@ import {
   generateClassExtension,
   generateEventHandler,
   generateTableExtension,
-  parseSignature,
 } from '@tarn-forge/scaffolding'
 import { parseXpp } from '@tarn-forge/xpp-parser'
 import type { ScaffoldRequest } from './channels'
-import { checkEvent, checkTargetClass, checkWrappable, isDelegate } from './check-target'
+import {
+  checkEvent,
+  checkTargetClass,
+  checkVisible,
+  checkWrappable,
+  describeForHandler,
+  isDelegate,
+} from './check-target'
 import type { TargetCode } from './extension-target'
 
 /** What the index knows about the extended element. */
@@ -28,6 +34,7 @@ export function generateElement(request: ScaffoldRequest, target?: TargetFacts |
   const { element, code } = target ?? {}
   const targetClass = element?.name ?? request.targetName
   const targetKind = (element && extensionTargetKind(element.type)) ?? request.targetKind ?? 'class'
+  if (code) checkVisible(targetClass, code)
   if (code && kind !== 'eventHandler') checkTargetClass(targetClass, code)
 
   const extension = { targetClass, targetKind, extensionName }
@@ -38,10 +45,11 @@ export function generateElement(request: ScaffoldRequest, target?: TargetFacts |
       return generateClassExtension(extension)
     case 'cocWrapper': {
       if (!signature) throw new Error('cocWrapper needs a method signature')
-      const source = outdent(cocWrapper(signature))
       // The signature parser only splits the text; it accepts parameters and types that aren't X++.
-      if (parseXpp(source).errorCount > 0) throw new Error(`not a method signature: ${signature}`)
-      if (code) checkWrappable(targetClass, targetKind, parseSignature(signature).name, code)
+      if (parseXpp(cocWrapper(signature)).errorCount > 0)
+        throw new Error(`not a method signature: ${signature}`)
+      const declared = code ? checkWrappable(targetClass, targetKind, signature, code) : signature
+      const source = outdent(cocWrapper(declared))
       return generateClassExtension({ ...extension, methods: [{ source }] })
     }
     case 'eventHandler': {
@@ -49,7 +57,7 @@ export function generateElement(request: ScaffoldRequest, target?: TargetFacts |
       if (code) checkEvent(targetClass, targetKind, delegate, code)
       const ownMethods = code?.methods
         .filter(({ declaredBy }) => declaredBy === targetClass)
-        .map(({ name }) => name)
+        .map(describeForHandler)
       const stub = chooseHandlerStub({ targetClass, delegate, targetKind, ownMethods }, delegatesOf(code))
       return generateEventHandler({ targetClass, className: extensionName, methodSource: outdent(stub) })
     }

@@ -107,7 +107,7 @@ export async function listMembers(value: unknown, sources: ScaffoldSources): Pro
   ).catch(() => null)
   const foundKind = target && extensionTargetKind(target.type)
   if (!foundKind) return []
-  const { methods } = await readTargetCode(sources, sources.getAotRoot(), target)
+  const { methods } = await readTargetCode(sources, sources.getAotRoot(), target, activeModel ?? '')
   return kind === 'eventHandler' ? listEvents(foundKind, methods) : listWrappable(methods)
 }
 
@@ -172,5 +172,5 @@ async function describeTarget(
   if (!element) return element
   checkTargetType(kind, element)
   const needsCode = kind === 'cocWrapper' || kind === 'eventHandler' || element.type === 'AxClass'
-  return needsCode ? { element, code: await readTargetCode(sources, root, element) } : { element }
+  return needsCode ? { element, code: await readTargetCode(sources, root, element, model) } : { element }
 }

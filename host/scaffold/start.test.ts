@@ -29,6 +29,9 @@ const CAR_CODE = classCode('class Car extends Vehicle', {
   park: 'public final void park() {}',
   wash: '[Wrappable(true)] final void wash() {}',
   brake: 'private void brake() {}',
+  new: 'void new() {}',
+  turn: 'abstract void turn() {}',
+  honk: 'internal void honk() {}',
 })
 
 const wrap = (signature: string) => ({ kind: 'cocWrapper', targetName: 'Car', signature }) as const
@@ -47,7 +50,19 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
     // No model uses both this one and "Fleet".
     ...descriptor('Rival', 'Rival', 'Rival', ['Suite']),
     ...element('Suite/Base', 'AxForm', 'Cust'),
-    ...element('Suite/Base', 'AxTable', 'Cust', classCode('class Cust', { delete: 'void delete() {}' })),
+    ...element(
+      'Suite/Base',
+      'AxTable',
+      'Cust',
+      classCode('class Cust', { delete: 'void delete() {}', check: 'protected void check() {}' }),
+    ),
+    ...element(
+      'Suite/Base',
+      'AxClass',
+      'Engine',
+      classCode('class Engine', { rev: '[Wrappable(true)]\ninternal void rev() {}' }),
+    ),
+    ...element('Suite/Base', 'AxClass', 'Piston', classCode('internal final class Piston')),
     ...element('Suite/Base', 'AxEnum', 'Setup'),
     ...element('Suite/Base', 'AxForm', 'Setup'),
     ...element(
@@ -186,6 +201,13 @@ test.each<[string | null, Partial<ScaffoldRequest>, string]>([
   [null, wrap('real price()'), "Car.price can't be wrapped: it is marked Hookable(false)"],
   [null, wrap('void park()'), 'it is final'],
   [null, wrap('void brake()'), 'it is private'],
+  [null, wrap('void new()'), 'it is a constructor'],
+  [null, wrap('void turn()'), 'it is abstract'],
+  [null, wrap('void honk()'), 'it is internal'],
+  ['Fleet', { ...wrap('void rev()'), targetName: 'Engine' }, 'it is internal to its package'],
+  [null, { targetName: 'Piston' }, '"Piston" is internal to its package'],
+  [null, wrap('void stop(int _miles)'), 'Vehicle.stop has another signature: void stop()'],
+  [null, handle('Cust', 'check'), 'it is protected and not marked Hookable(true)'],
   [null, wrap('void fly()'), '"Car" has no method "fly" to wrap'],
   [null, handle('Car', 'parked'), '"Car" has no delegate "parked"; it has moved, sold, started'],
   [null, handle('Cust', 'onSold'), '"Cust" has no delegate or event "onSold"'],

@@ -1,4 +1,4 @@
-import { includesName, sameName } from '@tarn-forge/common/model-rules'
+import { sameName } from '@tarn-forge/common/model-rules'
 import type { ExtensionTargetKind } from './extension-kinds'
 import {
   type DelegateHandlerStubOptions,
@@ -18,10 +18,18 @@ export interface DeclaredDelegate {
   declaredBy?: string
 }
 
-export interface ChooseHandlerOptions extends Omit<EventHandlerStubOptions, 'targetKind'> {
+/** A method that a table declares. */
+export interface HandledMethod {
+  name: string
+  isStatic?: boolean
+  /** Why there can't be a handler before or after it, such as "private". */
+  obstacle?: string
+}
+
+export interface ChooseHandlerOptions extends Omit<EventHandlerStubOptions, 'targetKind' | 'isStatic'> {
   targetKind?: ExtensionTargetKind
-  /** The names of the target's own methods; empty if they aren't known. */
-  ownMethods?: readonly string[]
+  /** The target's own methods; empty if they aren't known. */
+  ownMethods?: readonly HandledMethod[]
 }
 
 /**
@@ -44,20 +52,32 @@ export function chooseHandlerStub(
     return delegateHandlerStub({ ...target, isStatic, methodName, params })
   }
   const family = targetKind === 'table' || targetKind === 'form' ? targetKind : undefined
-  const event =
-    family === 'table' ? findTableEvent(delegate, ownMethods) : family && findFrameworkEvent(family, delegate)
+  const method = family === 'table' ? findOwnMethod(delegate, ownMethods) : undefined
+  const isHandled = method && !method.obstacle
+  const event = !family || isHandled ? undefined : findEvent(family, delegate)
   if (family && event) return frameworkEventHandlerStub({ family, event, targetName, methodName })
-  return eventHandlerStub({ ...options, targetKind: targetKind === 'table' ? 'table' : 'class' })
+  if (method?.obstacle)
+    throw new Error(`${targetName}.${method.name} can't have an event handler: it is ${method.obstacle}`)
+  return eventHandlerStub({
+    ...options,
+    targetKind: targetKind === 'table' ? 'table' : 'class',
+    isStatic: method?.isStatic,
+  })
 }
 
 /**
- * Returns the event for the name of an event or a method, or undefined if the handler can refer to the method itself:
- * the compiler finds only methods that the table declares, and few tables declare insert, update or delete.
+ * Returns the method behind an event, or the method itself, if the table declares it. The compiler finds no others, and
+ * few tables declare insert, update or delete.
  */
-function findTableEvent(name: string, ownMethods: readonly string[]): FrameworkEvent | undefined {
+function findOwnMethod(name: string, ownMethods: readonly HandledMethod[]): HandledMethod | undefined {
   const method = tableMethodOfEvent(name)?.method ?? name
-  if (includesName(ownMethods, method)) return undefined
+  return ownMethods.find((own) => sameName(own.name, method))
+}
+
+/** Returns the event for the name of an event or, for a table, of a method. */
+function findEvent(family: 'table' | 'form', name: string): FrameworkEvent | null | undefined {
+  const event = findFrameworkEvent(family, name)
+  if (event || family === 'form') return event
   // The event after a method follows the one before it.
-  const afterMethod = TABLE_EVENTS.findLast(({ sourceMethod }) => sameName(sourceMethod ?? '', name))
-  return findFrameworkEvent('table', name) ?? afterMethod
+  return TABLE_EVENTS.findLast(({ sourceMethod }) => sameName(sourceMethod ?? '', name))
 }

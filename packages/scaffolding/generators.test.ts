@@ -8,6 +8,7 @@ import {
   generateClassExtension,
   generateEventHandler,
   generateTableExtension,
+  type HandledMethod,
   TABLE_EVENTS,
 } from './index'
 
@@ -17,7 +18,7 @@ const delegates = [
   { name: 'moved', params: [{ type: 'Amount', name: '_due' }] },
   { name: 'parked', params: [] },
 ]
-const handler = (targetKind: 'table' | 'class', delegate: string, ownMethods?: string[]) =>
+const handler = (targetKind: 'table' | 'class', delegate: string, ...ownMethods: HandledMethod[]) =>
   generateEventHandler({
     targetClass: 'Car',
     methodSource: chooseHandlerStub({ targetClass: 'Car', targetKind, delegate, ownMethods }, delegates),
@@ -33,9 +34,17 @@ test.each<[expected: string, file: GeneratedFile]>([
   ['next run(_values, _code);', wrapper('void run(int _values [10], str 20 _code)')],
   ['    boolean ret1 = next run(ret);', wrapper('Public boolean run(boolean ret)')],
   ['    protected Color paint()\n', wrapper('protected abstract Color paint()')],
-  ['Car_pre_insert(XppPrePostArgs _args)', handler('table', 'onInserting', ['Insert'])],
-  ['[PreHandlerFor(tableStr(Car), tableMethodStr(Car, delete))]', handler('table', 'ONDELETING', ['delete'])],
-  ['DataEventType::Inserted)', handler('table', 'insert', ['update'])],
+  ['Car_pre_insert(XppPrePostArgs _args)', handler('table', 'onInserting', { name: 'Insert' })],
+  [
+    '[PreHandlerFor(tableStr(Car), tableMethodStr(Car, delete))]',
+    handler('table', 'ONDELETING', { name: 'delete' }),
+  ],
+  [
+    'tableStaticMethodStr(Car, find))]\n        public static void Car_post_find(XppPrePostArgs _args)\n        {\n            //',
+    handler('table', 'find', { name: 'find', isStatic: true }),
+  ],
+  ['DataEventType::Inserted)', handler('table', 'insert', { name: 'insert', obstacle: 'private' })],
+  ['DataEventType::Inserted)', handler('table', 'insert', { name: 'update' })],
   ['Car_post_constructor(XppPrePostArgs _args)', handler('table', 'constructor')],
   ['Car_moved(Amount _due)', handler('table', 'Moved')],
   ['Car_parked()', handler('class', 'parked')],

@@ -1,6 +1,6 @@
 import { includesName } from '@tarn-forge/common/model-rules'
 import { uniqueName } from '@tarn-forge/xml-metadata/designer/names'
-import { MODIFIERS, parseSignature } from './signature'
+import { parseSignature, valueTypeOf } from './signature'
 
 export interface CocWrapperOptions {
   position?: 'pre' | 'post' | 'wrap'
@@ -11,6 +11,8 @@ export interface EventHandlerStubOptions {
   delegate: string
   targetKind?: 'class' | 'table'
   methodName?: string
+  /** Whether the table's method is static. */
+  isStatic?: boolean
 }
 
 const TABLE_METHOD_OF_EVENT = new Map<string, { method: string; phase: 'pre' | 'post' }>([
@@ -25,11 +27,7 @@ const TABLE_METHOD_OF_EVENT = new Map<string, { method: string; phase: 'pre' | '
 /** A chain-of-command wrapper for the method with this signature, for use in an extension class. */
 export function cocWrapper(signature: string, { position = 'wrap' }: CocWrapperOptions = {}): string {
   const { modifiers, returnType, name, params, argNames } = parseSignature(signature)
-  // X++ ignores case, but `parseSignature` leaves a modifier such as "Public" in the return type.
-  const valueType = returnType
-    .split(' ')
-    .filter((word) => !MODIFIERS.has(word.toLowerCase()))
-    .join(' ')
+  const valueType = valueTypeOf({ returnType })
   const returnsNothing = valueType.toLowerCase() === 'void'
   const result = uniqueName('ret', (taken) => includesName(argNames, taken))
   const call = `next ${name}(${argNames.join(', ')});`
@@ -46,18 +44,17 @@ export function cocWrapper(signature: string, { position = 'wrap' }: CocWrapperO
 
 /** A handler for a delegate of a class, or for the table method behind a data event. */
 export function eventHandlerStub(options: EventHandlerStubOptions): string {
-  const { targetClass: target, delegate, targetKind = 'class', methodName } = options
+  const { targetClass: target, delegate, targetKind = 'class', methodName, isStatic = false } = options
 
   if (targetKind === 'table') {
     const { method, phase } = tableMethodOfEvent(delegate) ?? { method: delegate, phase: 'post' }
+    const nameFunction = isStatic ? 'tableStaticMethodStr' : 'tableMethodStr'
+    const record = `${target} ${variableName(target)} = _args.getThis() as ${target};`
     return handlerText(
-      `${handlerAttribute(phase)}(tableStr(${target}), tableMethodStr(${target}, ${method}))`,
+      `${handlerAttribute(phase)}(tableStr(${target}), ${nameFunction}(${target}, ${method}))`,
       methodName ?? `${target}_${phase}_${method}`,
       'XppPrePostArgs _args',
-      [
-        `${target} ${variableName(target)} = _args.getThis() as ${target};`,
-        `// ${phase}-handler for ${target}.${method}`,
-      ],
+      [...(isStatic ? [] : [record]), `// ${phase}-handler for ${target}.${method}`],
     )
   }
   return handlerText(

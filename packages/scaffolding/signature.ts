@@ -12,7 +12,7 @@ export interface ParsedSignature {
   argNames: string[]
 }
 
-export const MODIFIERS: ReadonlySet<string> = new Set(
+const MODIFIERS: ReadonlySet<string> = new Set(
   'public private protected internal static final abstract display edit server client'.split(' '),
 )
 
@@ -47,6 +47,14 @@ export function parseSignature(signature: string): ParsedSignature {
     // An array parameter is declared as `int _values[10]` and passed as `_values`.
     argNames: params.map((param) => param.name.replace(/\[.*/, '')),
   }
+}
+
+/** Returns the return type without the modifiers that `parseSignature` leaves in it, such as "Public". */
+export function valueTypeOf({ returnType }: Pick<ParsedSignature, 'returnType'>): string {
+  return returnType
+    .split(' ')
+    .filter((word) => !MODIFIERS.has(word.toLowerCase()))
+    .join(' ')
 }
 
 /** Returns the name in the header of a method's source, or "unnamed". */
