@@ -70,10 +70,7 @@ test.each([
     {
       isExtensible: false,
       useEnumValue: true,
-      elements: [
-        { name: 'None', value: '5' },
-        { name: 'Open', value: '1' },
-      ],
+      elements: [{ name: 'None', value: '5' }, { name: 'Open' }],
     },
   ],
   ['edt', '> > < baseType=int > > >', { baseType: 'int' }],

@@ -101,6 +101,11 @@ test.each<[string, Params, ...string[]]>([
     },
     '<Value>7</Value></AxEnumValue><AxEnumValue><Name>B</Name><Value>1</Value>',
   ],
+  [
+    'enum',
+    { elements: [{ name: 'A' }, { name: 'B', value: '0' }] },
+    '<Name>A</Name><Value>1</Value></AxEnumValue><AxEnumValue><Name>B</Name></AxEnumValue>',
+  ],
   ['edt', { extends: 'Qty', baseType: 'string', stringSize: 10 }, '"AxEdtReal"><Name>X</Name><Extends>Qty'],
   ['edt', { extends: 'Paint' }, '<TableReferences /><EnumType>Color</EnumType></AxEdt>'],
   [
@@ -144,6 +149,11 @@ test.each<[string, Params, ...string[]]>([
       dataSources: [{ table: 'J', relation: { field: 'A', relatedField: 'B' } }],
     },
     '<Name>A</Name><Field>A</Field><JoinDataSource>R</JoinDataSource><RelatedField>B</RelatedField>',
+  ],
+  [
+    'query',
+    { rootTable: 'T', dataSources: [{ table: 'T' }, { table: 'J', joinMode: 'ExistsJoin' }] },
+    '<Name>T1</Name><DynamicFields>Yes</DynamicFields><Table>T</Table>',
   ],
   [
     'query',

@@ -11,8 +11,10 @@ export function buildEnum(params: Params): GeneratedFile[] {
   assertKnownParams(BUILDER, 'params', params, ENUM_PARAM_KEYS)
   assertKnownArrayEntryParams(BUILDER, 'params.elements', params.elements, ENUM_ELEMENT_KEYS)
   const name = requiredText(BUILDER, params, 'name')
-  const values = recordsOf(params.elements).map((element, index) => {
-    const value = usableText(element.value) ?? String(index)
+  const elements = recordsOf(params.elements)
+  const taken = new Set(elements.flatMap(({ value }) => usableText(value) ?? []).map(Number))
+  const values = elements.map((element, index) => {
+    const value = usableText(element.value) ?? nextFree(index, taken)
     return {
       Name: usableText(element.name) ?? fail(BUILDER, `element #${index + 1} has an empty name`),
       Label: usableText(element.label),
@@ -34,4 +36,11 @@ export function buildEnum(params: Params): GeneratedFile[] {
     IsExtensible: isExtensible ? 'true' : undefined,
   })
   return [elementFile(model)]
+}
+
+function nextFree(first: number, taken: Set<number>): string {
+  let value = first
+  while (taken.has(value)) value++
+  taken.add(value)
+  return String(value)
 }

@@ -22,7 +22,8 @@ export function buildQuery(params: Params): GeneratedFile[] {
   const table = requiredText(BUILDER, params, 'rootTable')
   const rootName = usableText(params.rootDataSourceName) ?? table
   const fields = usableTexts(params.fields)
-  const joins = entriesOf(params.dataSources).map((join, index) => joinNode(join, index, rootName))
+  const takeName = createNamePicker(rootName)
+  const joins = entriesOf(params.dataSources).map((join, index) => joinNode(join, index, rootName, takeName))
   const declaration = `\n    [Query]\n    public class ${name} extends QueryRun\n    {\n    }\n\n`
 
   const model = elementModel('AxQuery', name, {
@@ -74,12 +75,19 @@ function assertQueryParams(params: Params) {
   }
 }
 
-function joinNode(join: Params, index: number, rootName: string): XmlNode {
+function joinNode(
+  join: Params,
+  index: number,
+  rootName: string,
+  takeName: (name: string) => string,
+): XmlNode {
   const table = usableText(join.table) ?? fail(BUILDER, `joined data source #${index + 1} has an empty table`)
-  const name = usableText(join.name) ?? table
+  const name = takeName(usableText(join.name) ?? table)
   const joinMode = oneOf(QUERY_JOIN_MODES, join.joinMode)
   return {
     Name: name,
+    // The other joins only filter the records.
+    DynamicFields: joinMode === 'ExistsJoin' || joinMode === 'NoExistsJoin' ? undefined : 'Yes',
     Table: table,
     DataSources: '',
     DerivedDataSources: '',
@@ -111,12 +119,20 @@ function relationNode(relation: Params, joinName: string, rootName: string): Xml
 
 /** A field may have several ranges, which are alternatives. Each needs a name of its own. */
 function rangeNodes(ranges: Params[]): XmlNode[] {
-  const taken = new Set<string>()
+  const takeName = createNamePicker()
   return ranges.map((range, index) => {
     const field = usableText(range.field) ?? fail(BUILDER, `range #${index + 1} has an empty field`)
     const value = usableText(range.value) ?? fail(BUILDER, `range "${field}" has an empty value`)
-    const name = uniqueName(field, (candidate) => taken.has(candidate))
-    taken.add(name.toLowerCase())
-    return { Name: name, Field: field, Value: value }
+    return { Name: takeName(field), Field: field, Value: value }
   })
+}
+
+/** Returns a function that returns each wanted name, or the next free one if it is taken. */
+function createNamePicker(...inUse: string[]) {
+  const taken = new Set(inUse.map((name) => name.toLowerCase()))
+  return (wanted: string) => {
+    const name = uniqueName(wanted, (candidate) => taken.has(candidate))
+    taken.add(name.toLowerCase())
+    return name
+  }
 }

@@ -96,10 +96,10 @@ export const enumWizard: WizardDefinition<EnumContext> = {
     isExtensible: context.isExtensible,
     useEnumValue: context.useEnumValue,
     configurationKey: unlessBlank(context.configurationKey),
-    elements: context.elements.map(({ name, label, value }, index) => ({
+    elements: context.elements.map(({ name, label, value }) => ({
       name,
       label: unlessBlank(label),
-      value: value.trim() || String(index),
+      value: unlessBlank(value.trim()),
     })),
   }),
 }
