@@ -53,6 +53,7 @@ const FILES = {
   'P/M/AxForm/Sourced.xml':
     '<AxForm><Name>Sourced</Name><DataSources><AxFormDataSource><Name>Main</Name><Table>T</Table></AxFormDataSource></DataSources><Design><Style>Auto</Style></Design></AxForm>',
   [TABLE_PATH]: TABLE,
+  'P/M/AxTable/Derived.xml': '<AxTable><Name>Derived</Name><Extends>Absent</Extends></AxTable>',
   'P/M/AxEdt/Qty.xml': '<AxEdt i:type="AxEdtReal"><Name>Qty</Name></AxEdt>',
   'P/M/AxEdt/NoYesId.xml': '<AxEdt i:type="AxEdtEnum"><Name>NoYesId</Name><EnumType>NoYes</EnumType></AxEdt>',
   'P/M/AxEdt/Blocked.xml': '<AxEdt i:type="AxEdtEnum"><Name>Blocked</Name><Extends>NoYesId</Extends></AxEdt>',
@@ -557,6 +558,7 @@ test('edits that bind a form to missing tables and fields are reported, unless t
   ])
   expect(await messages(set('new1', 'DataField', 'recid'))).toEqual([])
   expect(await messages(set('new1', 'DataField', 'Id'))).toEqual([])
+  expect(await messages(set('ds0', 'Table', 'Derived'))).toEqual([])
   expect(await messages(set('ds0', 'Table', 'Missing'))).toEqual([
     'Table "Missing" of data source "Main" was not found.',
   ])

@@ -1,6 +1,6 @@
 // Finds the fields that a table has, whichever model adds them.
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { includesName } from '@tarn-forge/common/model-rules'
+import { sameName } from '@tarn-forge/common/model-rules'
 import { nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { DATA_SOURCE_TYPES, MAX_TABLE_ANCESTORS } from './data-source-fields'
@@ -33,18 +33,14 @@ export async function findDataSourceElement(
   name: string,
 ): Promise<DataSourceElement | null> {
   try {
-    const fields = await readFields(access, name)
-    if (fields.length > 0)
-      return { fields: [...fields.map(({ Name }) => textOf(Name)), ...SYSTEM_FIELDS.keys()] }
+    const lists = await readFieldLists(access, name)
+    if (lists.some(({ isMissing }) => isMissing)) return {}
+    const fields = lists.flatMap((list) => list.fields.map(({ Name }) => textOf(Name)))
+    if (lists.length > 0) return { fields: [...fields, ...SYSTEM_FIELDS.keys()] }
     const rows = await Promise.all(
       DATA_SOURCE_TYPES.map(([type]) => access.findElements({ type, search: name, limit: 1 })),
     )
-    return includesName(
-      rows.flat().map((row) => row.name),
-      name,
-    )
-      ? {}
-      : null
+    return rows.flat().some((row) => sameName(row.name, name)) ? {} : null
   } catch (error) {
     access.log(`designer: ${messageOf(error)}`)
     return {}
@@ -66,6 +62,8 @@ interface FieldList {
   /** Only for an extension. */
   model?: string
   fields: XmlNode[]
+  /** Set for an ancestor that can't be found, such as one in a package that isn't in the metadata folder. */
+  isMissing?: true
 }
 
 export async function readFields(access: MetadataAccess, table: string): Promise<XmlNode[]> {
@@ -78,7 +76,7 @@ export async function readFieldLists(access: MetadataAccess, name: string, depth
     throw new Error(`cannot look up the fields of table "${name}": ${messageOf(cause)}`, { cause })
   })
   const table = record?.raw?.AxTable
-  if (!isNode(table)) return []
+  if (!isNode(table)) return depth === 0 ? [] : [{ owner: name, fields: [], isMissing: true }]
   const parent = textOf(table.Extends)
   const [extensions, inherited] = await Promise.all([
     readExtensions(access, 'AxTableExtension', name),
