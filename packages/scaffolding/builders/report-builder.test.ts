@@ -35,13 +35,15 @@ test('a further data set gets a table, a getter and typed fields, but no columns
   expect(files.abc).toContain('9eeb65d8-5076-44e4-a577-f2c4b6ede330')
 })
 
-test('an enum has a column for its label and one for its name, and label ids are looked up in the design', () => {
-  const { abc = '' } = build({
+test('an enum has a column for its label and one for its name, and label ids can be looked up', () => {
+  const { abc = '', MPreview } = build({
     fields: [
       { name: 'Blocked', type: 'boolean', label: '@Fleet:Blocked' },
       { name: 'At', type: 'time' },
     ],
+    menuItem: { name: 'M', label: '@Fleet:Cars' },
   })
+  expect(MPreview).toContain('<Label>@Fleet:Cars</Label>')
   const columns = [...abc.matchAll(/<AxReportDataSetField>.*?<\/AxReportDataSetField>/gs)].map(([xml]) =>
     [...xml.matchAll(/<(?:Alias|DataType|DisableAutoCreateInDataRegion)>([^<]*)/g)].map(([, text]) => text),
   )

@@ -6,7 +6,7 @@ import { buildMenuItemModel } from './menu-item-tree'
 import type { Params } from './params'
 import { contractClass, controllerClass, dataProviderClass } from './report-classes'
 import { buildReportDefinition } from './report-definition'
-import { dataSetFields, type ReportSuite, readReportSuite, type TempTable } from './report-params'
+import { dataSetFields, isLabelId, type ReportSuite, readReportSuite, type TempTable } from './report-params'
 import { type TableFieldType, tableModel } from './table-tree'
 
 const REPORT_NAMESPACE = 'Microsoft.Dynamics.AX.Metadata.V2'
@@ -126,8 +126,8 @@ function menuItemFiles({ name, designName, controller, menuItem }: ReportSuite):
         ObjectType: 'Class',
       }),
     )
-  return [
-    file(menuItem.name, menuItem.label),
-    file(menuItem.previewName, menuItem.label && `${menuItem.label} (preview)`),
-  ]
+  const { label } = menuItem
+  // The platform doesn't look up a label whose id is followed by text.
+  const previewLabel = label && !isLabelId(label) ? `${label} (preview)` : label
+  return [file(menuItem.name, label), file(menuItem.previewName, previewLabel)]
 }

@@ -2,7 +2,7 @@
 // `Style` and others by the order of the metadata elements with the same tags.
 import { XML_DECLARATION } from '@tarn-forge/xml-metadata/object-tree'
 import { escapeAttribute, escapeText } from '@tarn-forge/xml-metadata/write-xml'
-import { dataSetFields, type TempTable } from './report-params'
+import { dataSetFields, isLabelId, type TempTable } from './report-params'
 
 type Lines = string[]
 
@@ -10,8 +10,6 @@ const RDL_NAMESPACE = 'http://schemas.microsoft.com/sqlserver/reporting/2008/01/
 const DESIGNER_NAMESPACE = 'http://schemas.microsoft.com/SQLServer/reporting/reportdesigner'
 const EXPRESSION_DIALOG =
   'Microsoft.Dynamics.Framework.Design.Reports.ExpressionEditor.ExpressionEditorDialog, Microsoft.Dynamics.Framework.Design.Reports'
-/** The id of a label, such as "@Fleet:Rate" or "@SYS7399". */
-const LABEL_ID = /^@\w+(:\w+)?$/
 const TABLE_WIDTH_INCHES = 7.25
 const FNV_OFFSET_BASIS = 0x811c9dc5
 const FNV_PRIME = 0x01000193
@@ -86,7 +84,7 @@ function tablix(table: TempTable): Lines {
 }
 
 /** A label is looked up in the language of whoever reads the report. */
-const captionText = (caption: string) => (LABEL_ID.test(caption) ? `=Labels!${caption}` : caption)
+const captionText = (caption: string) => (isLabelId(caption) ? `=Labels!${caption}` : caption)
 
 function cell(name: string, value: string, font?: Record<string, string>): Lines {
   const run = element(

@@ -62,6 +62,11 @@ const REPORT_DATA_SET_KEYS = ['name', 'fields']
 const REPORT_MENU_ITEM_KEYS = ['name', 'label']
 const STRING_SIZE = '40'
 
+/** Whether a text is the id of a label, such as "@Fleet:Rate" or "@SYS7399". */
+export function isLabelId(text: string): boolean {
+  return /^@\w+(:\w+)?$/.test(text)
+}
+
 export function readReportSuite(params: Params, types: ResolvedTypes): ReportSuite {
   assertKnownParams(BUILDER, 'params', params, REPORT_PARAM_KEYS)
   assertKnownArrayEntryParams(BUILDER, 'params.fields', params.fields, REPORT_FIELD_KEYS)
