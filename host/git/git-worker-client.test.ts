@@ -7,9 +7,10 @@ import { tempRepo } from '../testing/git-repo'
 import { createGitWorkerClient } from './git-worker-client'
 
 const PROGRAM = `
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 process.on('message', ({ id, method, top }) => {
-  if (method === 'stageAll') {
+  if (method === 'init') mkdirSync(top + '/.git')
+  if (method === 'stageAll' || method === 'init') {
     writeFileSync(top + '/.git/tarnforge-owner', String(process.pid))
     writeFileSync(top + '/.git/index.lock', '')
     process.kill(process.pid, 'SIGKILL')
@@ -34,6 +35,11 @@ test('a crash fails one request, leaves no lock, and the next request starts a n
   expect(readdirSync(join(top, '.git')).filter((name) => /lock|tarnforge/.test(name))).toEqual([])
   expect(reported).toHaveLength(1)
   expect(await request('branches', { top })).not.toBe(first)
+
+  const empty = tempFolder()
+  const init = request('init', { top: empty, seedGitignore: true, initialCommit: true, author: {} })
+  await expect(init).rejects.toThrow('ended unexpectedly')
+  expect(readdirSync(empty)).toEqual([])
 })
 
 test('a process that is stopped, or whose host has gone, finishes its change', async () => {

@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { builtFile } from '../app-folder'
 import { createWorkerClient, WorkerEndedError } from '../workers/worker-client'
@@ -17,10 +20,14 @@ export function createGitWorkerClient(program = builtFile('git-worker.mjs')) {
     onFailure: reportUnexpected,
   })
   const request: CallGit = async (method, args) => {
+    const gitDir = join(args.top, '.git')
+    const createsGitDir = method === 'init' && !existsSync(gitDir)
     try {
       return await worker.request(method, args)
     } catch (error) {
-      if (error instanceof WorkerEndedError) await repair(args.top).catch(reportUnexpected)
+      // Half a repository would count as one, and a second attempt would do nothing.
+      if (error instanceof WorkerEndedError)
+        await (createsGitDir ? removePath(gitDir) : repair(args.top)).catch(reportUnexpected)
       throw error
     }
   }
