@@ -40,7 +40,8 @@ const QUERY_OPTIONS = [
     setting,
   ]),
 ]
-const QUERY_ENV = { GIT_NO_LAZY_FETCH: '1', GIT_ALLOW_PROTOCOL: 'none', GIT_OPTIONAL_LOCKS: '0' }
+export const NO_DOWNLOAD_ENV = { GIT_NO_LAZY_FETCH: '1', GIT_ALLOW_PROTOCOL: 'none' }
+const QUERY_ENV = { ...NO_DOWNLOAD_ENV, GIT_OPTIONAL_LOCKS: '0' }
 
 export function resolveGitExe(): string | null {
   if (process.platform !== 'win32') return findProgram('git') ?? null

@@ -805,7 +805,7 @@ test.each(['filter=lfs', 'working-tree-encoding=UTF-16'])(
   },
 )
 
-test('a switch in a sparse partial clone downloads files, and is undone if that fails', async () => {
+test('a switch in a sparse partial clone downloads files, and is undone if that fails or runs foreign programs', async () => {
   const origin = tempRepo({ 'in/a': '1', 'in/gone': '1', 'out/a': '1' })
   origin.git('config', 'uploadpack.allowFilter', 'true')
   origin.git('checkout', '-qb', 'one')
@@ -821,6 +821,11 @@ test('a switch in a sparse partial clone downloads files, and is undone if that 
 
   expect(await git.gitCheckout('one', false, repo.root)).toMatchObject(OK)
   expect([read(repo, 'in/a'), repo.git('status', '--porcelain')]).toEqual(['2', ''])
+  const marker = join(repo.root, '.git/ran')
+  repo.git('config', 'remote.origin.uploadpack', `touch "${marker}" && git-upload-pack`)
+  expect(await git.gitCheckout('two', false, repo.root)).toEqual(refused('not downloaded'))
+  expect(existsSync(marker)).toBe(false)
+  repo.git('config', '--unset', 'remote.origin.uploadpack')
   renameSync(join(origin.root, '.git'), join(origin.root, 'offline'))
   expect(await git.gitCheckout('two', false, repo.root)).toMatchObject({ ok: false })
   expect([read(repo, 'in/a'), repo.git('status', '--porcelain', '--branch')]).toEqual([
