@@ -164,8 +164,11 @@ function changedFiles(repo: Repository, target: Tree): ChangedFile[] {
 /** Returns why libgit2 can't make this switch, or undefined if it does the same as git. */
 function findObstacle(repo: Repository, changes: ChangedFile[]): string | undefined {
   if (isSparseCheckout(repo)) return needsGit('this is a sparse checkout')
+  const index = join(repo.path(), 'index')
+  // Git then writes all files, not only those that differ.
+  if (!existsSync(index)) return needsGit('nothing is checked out yet')
   // It deletes the folder of a submodule with the commits that only this repository has.
-  if (hasSubmodules(join(repo.path(), 'index'))) return needsGit('the repository has submodules')
+  if (hasSubmodules(index)) return needsGit('the repository has submodules')
   const checkedFolders = new Set(['.'])
   for (const { path, isSubmodule } of changes) {
     if (isSubmodule) return needsGit(`'${path}' is a submodule`)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
@@ -83,7 +83,9 @@ export function hasSubmodules(path: string): boolean {
   return readIndex(path).entries.some((entry) => modeOf(entry) === SUBMODULE_MODE)
 }
 
-function readIndex(path: string) {
+/** A repository into which nothing was staged or checked out yet has no index. */
+function readIndex(path: string): { entries: Entry[] } {
+  if (!existsSync(path)) return { entries: [] }
   const content = readFileSync(path)
   return readEntries(content, content.readUInt32BE(4))
 }

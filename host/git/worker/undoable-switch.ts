@@ -57,7 +57,7 @@ export async function undoableSwitch(
       copyFile(workTreePath(repo, path), join(folder, String(position)))
       return { path, existing: 'file' }
     })
-    copyFile(join(repo.path(), 'index'), join(folder, 'index'))
+    if (existsSync(join(repo.path(), 'index'))) copyFile(join(repo.path(), 'index'), join(folder, 'index'))
     journal = { head: readHead(repo), target, files }
     writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
   } catch (error) {
@@ -136,17 +136,21 @@ function undo(repo: Repository, folder: string, journal: Journal) {
     if (existing === 'folder' && isInside(path) && !statInWorkTree(repo, path))
       mkdirSync(workTreePath(repo, path), { recursive: true })
   }
-  if (wasIndexSwitched) moveFile(join(folder, 'index'), join(repo.path(), 'index'))
+  if (wasIndexSwitched) restoreIndex(repo, folder)
   removeLeftoverSync(folder, reportUnexpected)
+}
+
+function restoreIndex(repo: Repository, folder: string) {
+  const copy = join(folder, 'index')
+  const index = join(repo.path(), 'index')
+  if (existsSync(copy)) moveFile(copy, index)
+  else removePathSync(index)
 }
 
 /** Whether the index is still that from before the switch, already that of the other branch, or neither. */
 function compareIndex(repo: Repository, folder: string, journal: Journal): 'kept' | 'switched' | 'changed' {
-  const [current, expected] = [repo.path(), folder].map((parent) => {
-    const path = join(parent, 'index')
-    return existsSync(path) ? readStagedVersions(path) : undefined
-  })
-  if (!current || !expected) return 'changed'
+  const current = readStagedVersions(join(repo.path(), 'index'))
+  const expected = readStagedVersions(join(folder, 'index'))
   if (isDeepStrictEqual(current, expected)) return 'kept'
   const findEntry = entryFinderOf(repo, journal)
   for (const { path } of journal.files) {
