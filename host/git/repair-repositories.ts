@@ -45,8 +45,10 @@ export async function repairRepositories(
     try {
       // Every request begins with the repair.
       const { current } = await worker.request('branches', { top })
+      // If another git was used since then, the files are left as they are.
+      const checkedOut = current === null ? 'no branch' : `'${current}'`
       if (wasSwitching)
-        notices.push(`A branch switch was interrupted. The files in ${top} are those of '${current}'.`)
+        notices.push(`A branch switch in ${top} was interrupted; ${checkedOut} is checked out.`)
       if (wasDiscarding) {
         const outcome = isDecided ? 'it is complete now' : 'nothing was changed'
         notices.push(`Discarding changes in ${top} was interrupted; ${outcome}.`)
