@@ -23,6 +23,7 @@ import { repoAt, type TestRepo, tempRepo } from '../testing/git-repo'
 import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
 import { runGitMethod } from './worker/git-methods'
+import { readStagedVersions } from './worker/index-file'
 import { refreshIndex } from './worker/index-refresh'
 import { undoableSwitch } from './worker/undoable-switch'
 
@@ -388,22 +389,28 @@ test('a killed switch is not undone once another git has changed the branch, its
   expect(await statusAfter('checkout side -- .', 'commit -qm x')).toBe('')
 })
 
-test('a killed discard is completed, except for later edits and outside the working tree', async () => {
-  const repo = tempRepo({ a: 'a', moved: 'a', edited: 'a', 'dir/b': 'a' })
+const stagedVersions = ({ root }: TestRepo) =>
+  Object.fromEntries(readStagedVersions(join(root, '.git/index')))
+
+test('a killed discard is completed, except for later changes and outside the working tree', async () => {
+  const repo = tempRepo({ a: 'a', moved: 'a', edited: 'a', committed: 'a', 'dir/b': 'a' })
   const outside = tempFolder({ kept: '', 'linked/kept': '' })
   const up = relative(repo.root, outside).replaceAll('\\', '/')
-  repo.write({ a: 'changed', 'dir/b': 'changed', new: '' })
+  repo.write({ a: 'changed', 'dir/b': 'changed', new: '', committed: 'changed', added: '' })
   symlinkSync(join(outside, 'linked'), join(repo.root, 'link'), 'junction')
   const folder = '.git/tarnforge-discard'
   repo.write({
     ...Object.fromEntries(
-      ['a', 'edited', 'dir/b', 'link/evil'].map((path) => [`${folder}/restored/${path}`, 'a']),
+      ['a', 'edited', 'committed', 'dir/b', 'link/evil'].map((path) => [`${folder}/restored/${path}`, 'a']),
     ),
     [`${folder}/journal.json`]: JSON.stringify({
-      restored: ['a', 'moved', 'edited', 'dir/b', 'link/evil'],
-      removed: ['new', `${up}/kept`, 'link/kept'],
+      restored: ['a', 'moved', 'edited', 'committed', 'dir/b', 'link/evil'],
+      removed: ['new', 'added', `${up}/kept`, 'link/kept'],
+      staged: stagedVersions(repo),
     }),
   })
+  repo.git('add', 'committed', 'added')
+  repo.git('commit', '-qm', 'kept')
   repo.write({ edited: 'by hand' })
   const later = Date.now() / 1000 + 5
   utimesSync(join(repo.root, 'edited'), later, later)
@@ -422,7 +429,11 @@ test('a file that cannot be replaced keeps no other from being discarded, and is
     a: 'changed',
     [`${discarding}/restored/folder`]: '',
     [`${discarding}/restored/a`]: 'a',
-    [`${discarding}/journal.json`]: JSON.stringify({ restored: ['folder', 'a'], removed: [] }),
+    [`${discarding}/journal.json`]: JSON.stringify({
+      restored: ['folder', 'a'],
+      removed: [],
+      staged: stagedVersions(repo),
+    }),
   })
   const { error } = await git.gitStatus(repo.root)
   expect(error).toContain("could not discard 'folder'")
@@ -461,6 +472,17 @@ test.each(['../../../..', 'link'])('a HEAD that leads outside through %s changes
   removePathSync(join(outside, 'yarn.lock'))
   expect(await git.gitCommitStaged('x', repo.root)).toEqual(refused('invalid branch'))
   expect(readFileSync(join(outside, 'yarn'), 'utf8')).toBe('text')
+})
+
+test('a clone without files gets those of the chosen branch', async () => {
+  const origin = tempRepo({ a: 'a', b: 'main' })
+  origin.git('checkout', '-qb', 'side')
+  origin.commit({ b: 'side' })
+  const repo = repoAt(join(tempFolder(), 'clone'))
+  origin.git('clone', '-qn', origin.root, repo.root)
+  repo.git('branch', 'main', 'origin/main')
+  expect(await git.gitCheckout('main', false, repo.root)).toMatchObject(OK)
+  expect([read(repo, 'a'), read(repo, 'b'), repo.git('status', '--porcelain')]).toEqual(['a', 'main', ''])
 })
 
 test('a commit on another name of a branch moves that branch', async () => {

@@ -5,6 +5,7 @@ import { parseJson } from '@tarn-forge/common/parse-json'
 import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
+import { readStagedVersions } from './index-file'
 import { refreshIndex } from './index-refresh'
 import { DISCARD_FOLDER, JOURNAL, staysInside } from './interrupted-change'
 import { readGitFile } from './merge-state'
@@ -18,6 +19,8 @@ import type { StatusRow } from './status-lists'
 interface Journal {
   restored: string[]
   removed: string[]
+  /** The staged versions of these files, as `readStagedVersions` returns them. */
+  staged: Record<string, string>
 }
 
 const RESTORED = 'restored'
@@ -50,7 +53,7 @@ export async function discard(repo: Repository, paths: string[], askedAt = Infin
   await refreshChangedSizes(repo, targets)
 }
 
-/** Completes a discard whose process was killed. Files that were changed since then stay as they are. */
+/** Completes a discard whose process was killed. Files that were changed or staged since then stay as they are. */
 export function finishInterruptedDiscard(repo: Repository): void {
   const folder = join(repo.path(), DISCARD_FOLDER)
   if (!existsSync(folder)) return
@@ -58,12 +61,14 @@ export function finishInterruptedDiscard(repo: Repository): void {
   try {
     if (!journal) return
     const started = statSync(join(folder, JOURNAL)).mtimeMs
+    const staged = readStagedVersions(join(repo.path(), 'index'))
     applyJournal(
       repo,
       journal,
       (path) =>
         staysInside(workTreePath(repo, '.'), path) &&
         staysInside(repo.path(), posix.join(DISCARD_FOLDER, RESTORED, path)) &&
+        staged.get(path) === journal.staged?.[path] &&
         (statInWorkTree(repo, path)?.mtimeMs ?? 0) <= started,
     )
   } finally {
@@ -81,9 +86,12 @@ function replaceFiles(repo: Repository, rows: StatusRow[], mayChange: (path: str
   try {
     const tracked = rows.filter((row) => !isUntracked(row))
     checkOut(repo, tracked, targetDir)
+    const paths = new Set(rows.map(({ path }) => path))
+    const staged = [...readStagedVersions(join(repo.path(), 'index'))].filter(([path]) => paths.has(path))
     const journal: Journal = {
       restored: tracked.map(({ path }) => path),
       removed: rows.filter(isUntracked).map(({ path }) => path),
+      staged: Object.fromEntries(staged),
     }
     writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
     applyJournal(repo, journal, mayChange)
