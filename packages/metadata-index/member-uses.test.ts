@@ -58,6 +58,16 @@ const FILES = {
   ...element('AxClass', 'Clicks', code('formControlStr(Trips, Ok);', 'formControlStr(Cars, Ok);')),
   ...element('AxFormExtension', 'Trips.Rental', '<Parent>Lines</Parent><Label>Ok</Label>'),
   ...element(
+    'AxFormExtension',
+    'Cars.Rental',
+    '<PropertyModifications><AxPropertyModification>\n<Name>TitleDataSource</Name>\n<Value>Main</Value></AxPropertyModification></PropertyModifications>',
+  ),
+  ...element(
+    'AxFormExtension',
+    'Cars.Other',
+    '<AxFormControlExtensionProperty><Name>text</Name><Type>String</Type><Value>Main</Value></AxFormControlExtensionProperty>',
+  ),
+  ...element(
     'AxTableExtension',
     'Car.Rental',
     `<FieldModifications><AxExtensionModification><Name>Plate</Name></AxExtensionModification></FieldModifications>`,
@@ -70,7 +80,7 @@ test.each<[MemberKind, string, string, string[]]>([
   ['field', 'car', 'Plate', ['Car m0', 'Car.Rental', 'Cars', 'Names m0', 'Query m0', 'Reader m1 m2', 'Trip']],
   // The table's relations to itself don't count.
   ['field', 'Truck', 'Load', []],
-  ['dataSource', 'Cars', 'Main', ['Cars m0 m1', 'Cars_Extension m0', 'Handler m0']],
+  ['dataSource', 'Cars', 'Main', ['Cars m0 m1', 'Cars.Rental', 'Cars_Extension m0', 'Handler m0']],
   ['control', 'Trips', 'lines', ['Trips m0', 'Trips.Rental']],
   // Without AutoDeclaration, a control has no variable.
   ['control', 'Trips', 'Ok', ['Clicks m0']],

@@ -1,5 +1,6 @@
 // Finds the elements that still use the old name of a renamed or deleted part of another element.
 import { join } from 'node:path'
+import { propertiesNaming } from '@tarn-forge/xml-metadata/designer/name-places'
 import { filesBindingField, filesRelatedBy, readDataBindings, tableAndDerived } from './data-bindings'
 import { readElementFile } from './element-file'
 import { type Element, readElement } from './element-xml'
@@ -35,21 +36,25 @@ const USE_FINDERS: Record<MemberKind, (index: IndexHandle, owner: string, name: 
   enumValue: findEnumValueUses,
 }
 
-/** The type of the owner's extensions, the list of their changes to its members, and other tags that name one. */
-const EXTENSION_PLACES: Record<MemberKind, { type: string; list: string; tags?: string }> = {
-  field: { type: 'AxTableExtension', list: 'FieldModifications', tags: 'DataField|Field|MapFieldTo' },
+/** The type of the owner's extensions, the list of their changes to its members, and the properties that name one. */
+const EXTENSION_PLACES: Record<MemberKind, { type: string; list: string; properties?: string[] }> = {
+  field: { type: 'AxTableExtension', list: 'FieldModifications', properties: propertiesNaming('field') },
   dataSource: {
     type: 'AxFormExtension',
     list: 'DataSourceModifications',
-    tags: '\\w*DataSource|JoinSource',
+    properties: propertiesNaming('dataSource'),
   },
-  control: { type: 'AxFormExtension', list: 'ControlModifications', tags: 'Parent|PreviousSibling' },
+  control: {
+    type: 'AxFormExtension',
+    list: 'ControlModifications',
+    properties: ['Parent', 'PreviousSibling', ...propertiesNaming('control')],
+  },
   enumValue: { type: 'AxEnumExtension', list: 'ValueModifications' },
 }
 
 /** Returns the owner's extensions that refer to the member. */
 function findExtensionUses(index: IndexHandle, kind: MemberKind, owner: string, name: string): MemberUse[] {
-  const { type, list, tags } = EXTENSION_PLACES[kind]
+  const { type, list, properties } = EXTENSION_PLACES[kind]
   const files = index.db
     .prepare<string[], string>(
       'SELECT file_path FROM elements WHERE type = ? AND name > ? AND name < ? ORDER BY name',
@@ -57,7 +62,10 @@ function findExtensionUses(index: IndexHandle, kind: MemberKind, owner: string, 
     .pluck()
     // A slash is the character after the dot.
     .all(type, `${owner}.`, `${owner}/`)
-  const reference = tags === undefined ? undefined : new RegExp(`<(?:${tags})>${name}<`, 'i')
+  const keys = properties?.join('|')
+  // Changed properties and the settings of controls are lists of names and values.
+  const listed = `<Name>(?:${keys})</Name>\\s*(?:<Type>\\w*</Type>\\s*)?<Value>${name}<`
+  const reference = keys ? new RegExp(`<(?:${keys})>${name}<|${listed}`, 'i') : undefined
   const modified = new RegExp(`<AxExtensionModification>\\s*<Name>${name}<`, 'i')
   return collectUses(index, files, (_path, text) => {
     const start = text.indexOf(`<${list}>`)

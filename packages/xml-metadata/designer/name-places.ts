@@ -129,6 +129,16 @@ export function settingPlace(extension: string, setting: string): Place | undefi
   return kind && clear(kind)
 }
 
+/** Returns the properties and settings that name a part of this kind wherever they occur. */
+export function propertiesNaming(kind: PartKind): string[] {
+  const properties = Object.values(PLACES).flatMap((places) =>
+    Object.keys(places).filter((key) => key !== 'Name' && places[key]!.kind === kind && !places[key]!.isOwn),
+  )
+  // Most target names are those of menu items, which form parts show.
+  const settings = [...SETTINGS.keys()].filter((key) => SETTINGS.get(key) === kind && key !== 'targetName')
+  return [...new Set([...properties, ...settings])]
+}
+
 /** Returns the new name for a text, "" if the part that it names was deleted, or undefined if it names another one. */
 export function renamed({ kind, names }: NameChange, text: string): string | undefined {
   const [index = ''] = (kind === 'field' && ARRAY_INDEX.exec(text)) || []
