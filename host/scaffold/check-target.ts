@@ -9,8 +9,10 @@ import {
   extendedTypes,
   findFrameworkEvent,
   type HandledMethod,
+  type ParsedSignature,
   parseSignature,
   type ScaffoldKind,
+  TABLE_EVENTS,
   valueTypeOf,
 } from '@tarn-forge/scaffolding'
 import type { ExtensibleMember } from './channels'
@@ -29,6 +31,16 @@ const OBJECT_METHODS = (
   'cancelTimeOut equal finalize getTimeOutTimerHandle handle notify notifyAll objectOnServer owner setTimeOut ' +
   'toString usageCount wait xml'
 ).split(' ')
+/** The methods that tables and forms override most. Only the names of the parameters can differ. */
+const PLATFORM_SIGNATURES: Partial<Record<ExtensionTargetKind, readonly string[]>> = {
+  table: [
+    ...['insert', 'update', 'delete', 'initValue'].map((name) => `void ${name}()`),
+    ...['validateWrite', 'validateDelete'].map((name) => `boolean ${name}()`),
+    'boolean validateField(FieldId _fieldId)',
+    'void modifiedField(FieldId _fieldId)',
+  ],
+  form: [...['init', 'run', 'close', 'closeOk'].map((name) => `void ${name}()`), 'boolean canClose()'],
+}
 /** Names in a message before it becomes too long to read. */
 const MAX_LISTED = 10
 
@@ -65,7 +77,8 @@ export function checkWrappable(
   signature: string,
   { methods, isComplete }: TargetCode,
 ): string {
-  const { name: method } = parseSignature(signature)
+  const typed = parseSignature(signature)
+  const { name: method } = typed
   const found = methods.find(({ name }) => sameName(name, method))
   if (found) {
     const name = `${found.declaredBy}.${found.name}`
@@ -79,6 +92,9 @@ export function checkWrappable(
   if (isConstructor(method)) throw new Error("a constructor can't be wrapped")
   if (isComplete && !isPlatformMethod(kind, method))
     throw new Error(`"${target}" has no method "${method}" to wrap`)
+  const inherited = PLATFORM_SIGNATURES[kind]?.find((known) => sameName(parseSignature(known).name, method))
+  if (inherited && !isSameShape(typed, parseSignature(inherited)))
+    throw new Error(`${target}.${method} has another signature: ${inherited}`)
   return signature
 }
 
@@ -91,9 +107,12 @@ export function checkEvent(
 ): void {
   const known = listEvents(kind, methods).map(({ name }) => name)
   if (known.some((name) => sameName(name, event)) || findFrameworkEvent(kind, event)) return
-  // A table's methods have events before and after them.
+  // There are events before and after the methods that a table declares, and for some that every table has.
   const isTableMethod =
-    kind === 'table' && (isPlatformMethod(kind, event) || methods.some(({ name }) => sameName(name, event)))
+    kind === 'table' &&
+    [...methods.map(({ name }) => name), ...TABLE_EVENTS.map(({ sourceMethod = '' }) => sourceMethod)].some(
+      (name) => sameName(name, event),
+    )
   if (isTableMethod || (kind !== 'form' && !isComplete)) return
   const listed = `${known.slice(0, MAX_LISTED).join(', ')}${known.length > MAX_LISTED ? ' …' : ''}`
   throw new Error(
@@ -130,6 +149,7 @@ export function isDelegate({ modifiers }: TargetMethod): boolean {
 function reasonNotToWrap(method: TargetMethod): string | undefined {
   const { name, modifiers } = method
   if (isConstructor(name)) return 'a constructor'
+  if (sameName(name, 'classDeclaration')) return 'the header of the class'
   if (isDelegate(method)) return 'a delegate; use an event handler'
   if (modifiers.includes('abstract')) return 'abstract; extend a class that implements it'
   if (hasAttribute(method, 'Wrappable', false)) return 'marked Wrappable(false)'
@@ -146,11 +166,12 @@ function reasonNotToHook(method: TargetMethod): string | undefined {
   return hasAttribute(method, 'Hookable', false) ? 'marked Hookable(false)' : undefined
 }
 
-/** Returns what a handler has to know of a table's own methods. */
+/** Returns what a handler has to know of a table's methods. */
 export function describeForHandler(method: TargetMethod): HandledMethod {
   const isHidden = method.modifiers.includes('protected') && !hasAttribute(method, 'Hookable', true)
   return {
     name: method.name,
+    declaredBy: method.declaredBy,
     isStatic: method.modifiers.includes('static'),
     obstacle: reasonNotToHook(method) ?? (isHidden ? 'protected and not marked Hookable(true)' : undefined),
   }
@@ -169,6 +190,11 @@ function isConstructor(method: string): boolean {
 function typesIn(signature: string): string {
   const { params, ...header } = parseSignature(signature)
   return [valueTypeOf(header), ...params.map(({ type }) => type)].join().toLowerCase()
+}
+
+/** Whether the results have one type and there are as many parameters. Their types can be spelled in several ways. */
+function isSameShape(one: ParsedSignature, other: ParsedSignature): boolean {
+  return sameName(valueTypeOf(one), valueTypeOf(other)) && one.params.length === other.params.length
 }
 
 function withoutComments(declaration: string): string {

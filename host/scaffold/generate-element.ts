@@ -55,10 +55,8 @@ export function generateElement(request: ScaffoldRequest, target?: TargetFacts |
     case 'eventHandler': {
       if (!delegate) throw new Error('eventHandler needs a delegate name')
       if (code) checkEvent(targetClass, targetKind, delegate, code)
-      const ownMethods = code?.methods
-        .filter(({ declaredBy }) => declaredBy === targetClass)
-        .map(describeForHandler)
-      const stub = chooseHandlerStub({ targetClass, delegate, targetKind, ownMethods }, delegatesOf(code))
+      const methods = code?.methods.map(describeForHandler)
+      const stub = chooseHandlerStub({ targetClass, delegate, targetKind, methods }, delegatesOf(code))
       return generateEventHandler({ targetClass, className: extensionName, methodSource: outdent(stub) })
     }
   }

@@ -54,7 +54,11 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
       'Suite/Base',
       'AxTable',
       'Cust',
-      classCode('class Cust', { delete: 'void delete() {}', check: 'protected void check() {}' }),
+      classCode('class Cust', {
+        delete: 'void delete() {}',
+        check: 'protected void check() {}',
+        count: 'static int count() {}',
+      }),
     ),
     ...element(
       'Suite/Base',
@@ -63,6 +67,12 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
       classCode('class Engine', { rev: '[Wrappable(true)]\ninternal void rev() {}' }),
     ),
     ...element('Suite/Base', 'AxClass', 'Piston', classCode('internal final class Piston')),
+    ...element(
+      'Suite/Base',
+      'AxTable',
+      'Vendor',
+      `<Extends>Cust</Extends>${classCode('class Vendor extends Cust')}`,
+    ),
     ...element('Suite/Base', 'AxEnum', 'Setup'),
     ...element('Suite/Base', 'AxForm', 'Setup'),
     ...element(
@@ -140,6 +150,18 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
     'Fleet/Fleet/AxClass/CustEventHandler.xml',
     'tableMethodStr(Cust, delete)',
   ],
+  [
+    null,
+    handle('Vendor', 'count'),
+    'Fleet/Fleet/AxClass/VendorEventHandler.xml',
+    '[PostHandlerFor(tableStr(Cust), tableStaticMethodStr(Cust, count))]',
+  ],
+  [
+    null,
+    handle('Vendor', 'delete'),
+    'Fleet/Fleet/AxClass/VendorEventHandler.xml',
+    '[DataEventHandler(tableStr(Vendor), DataEventType::Deleted)]',
+  ],
   [null, handle('Cust', 'onClosing'), 'Fleet/Fleet/AxClass/CustEventHandler.xml', 'formStr(Cust)'],
   [
     null,
@@ -207,8 +229,15 @@ test.each<[string | null, Partial<ScaffoldRequest>, string]>([
   ['Fleet', { ...wrap('void rev()'), targetName: 'Engine' }, 'it is internal to its package'],
   [null, { targetName: 'Piston' }, '"Piston" is internal to its package'],
   [null, wrap('void stop(int _miles)'), 'Vehicle.stop has another signature: void stop()'],
-  [null, handle('Cust', 'check'), 'it is protected and not marked Hookable(true)'],
   [null, wrap('void fly()'), '"Car" has no method "fly" to wrap'],
+  [
+    null,
+    { ...wrap('void validateWrite()'), targetName: 'Cust' },
+    'Cust.validateWrite has another signature: boolean validateWrite()',
+  ],
+  [null, handle('Cust', 'caption'), '"Cust" has no delegate or event "caption"'],
+  [null, handle('Vendor', 'check'), "Cust.check can't have an event handler"],
+  [null, handle('Cust', 'check'), 'it is protected and not marked Hookable(true)'],
   [null, handle('Car', 'parked'), '"Car" has no delegate "parked"; it has moved, sold, started'],
   [null, handle('Cust', 'onSold'), '"Cust" has no delegate or event "onSold"'],
   [null, { kind: 'tableExtension', fields: [{ name: 'a b', type: 'int' }] }, 'field name "a b"'],

@@ -18,9 +18,11 @@ export interface DeclaredDelegate {
   declaredBy?: string
 }
 
-/** A method that a table declares. */
+/** A method that a table declares or inherits. */
 export interface HandledMethod {
   name: string
+  /** The table that declares it, if that isn't the target itself. */
+  declaredBy?: string
   isStatic?: boolean
   /** Why there can't be a handler before or after it, such as "private". */
   obstacle?: string
@@ -28,8 +30,8 @@ export interface HandledMethod {
 
 export interface ChooseHandlerOptions extends Omit<EventHandlerStubOptions, 'targetKind' | 'isStatic'> {
   targetKind?: ExtensionTargetKind
-  /** The target's own methods; empty if they aren't known. */
-  ownMethods?: readonly HandledMethod[]
+  /** The target's own methods, followed by those that it inherits; empty if they aren't known. */
+  methods?: readonly HandledMethod[]
 }
 
 /**
@@ -40,7 +42,7 @@ export function chooseHandlerStub(
   options: ChooseHandlerOptions,
   delegates: readonly DeclaredDelegate[],
 ): string {
-  const { targetClass: targetName, delegate, targetKind, methodName, ownMethods = [] } = options
+  const { targetClass: targetName, delegate, targetKind, methodName, methods = [] } = options
   const declared = delegates.find(({ name }) => name.toLowerCase() === delegate.toLowerCase())
   if (declared) {
     const { name, declaredBy, isStatic, params } = declared
@@ -52,26 +54,26 @@ export function chooseHandlerStub(
     return delegateHandlerStub({ ...target, isStatic, methodName, params })
   }
   const family = targetKind === 'table' || targetKind === 'form' ? targetKind : undefined
-  const method = family === 'table' ? findOwnMethod(delegate, ownMethods) : undefined
-  const isHandled = method && !method.obstacle
+  const method = family === 'table' ? findMethod(delegate, methods) : undefined
+  const owner = method?.declaredBy ?? targetName
+  // The compiler finds only a table's own methods, and few tables declare insert, update or delete.
+  const isHandled = method && owner === targetName && !method.obstacle
   const event = !family || isHandled ? undefined : findEvent(family, delegate)
   if (family && event) return frameworkEventHandlerStub({ family, event, targetName, methodName })
   if (method?.obstacle)
-    throw new Error(`${targetName}.${method.name} can't have an event handler: it is ${method.obstacle}`)
+    throw new Error(`${owner}.${method.name} can't have an event handler: it is ${method.obstacle}`)
   return eventHandlerStub({
     ...options,
+    targetClass: owner,
     targetKind: targetKind === 'table' ? 'table' : 'class',
     isStatic: method?.isStatic,
   })
 }
 
-/**
- * Returns the method behind an event, or the method itself, if the table declares it. The compiler finds no others, and
- * few tables declare insert, update or delete.
- */
-function findOwnMethod(name: string, ownMethods: readonly HandledMethod[]): HandledMethod | undefined {
+/** Returns the method behind an event, or the method itself. */
+function findMethod(name: string, methods: readonly HandledMethod[]): HandledMethod | undefined {
   const method = tableMethodOfEvent(name)?.method ?? name
-  return ownMethods.find((own) => sameName(own.name, method))
+  return methods.find((candidate) => sameName(candidate.name, method))
 }
 
 /** Returns the event for the name of an event or, for a table, of a method. */

@@ -18,10 +18,10 @@ const delegates = [
   { name: 'moved', params: [{ type: 'Amount', name: '_due' }] },
   { name: 'parked', params: [] },
 ]
-const handler = (targetKind: 'table' | 'class', delegate: string, ...ownMethods: HandledMethod[]) =>
+const handler = (targetKind: 'table' | 'class', delegate: string, ...methods: HandledMethod[]) =>
   generateEventHandler({
     targetClass: 'Car',
-    methodSource: chooseHandlerStub({ targetClass: 'Car', targetKind, delegate, ownMethods }, delegates),
+    methodSource: chooseHandlerStub({ targetClass: 'Car', targetKind, delegate, methods }, delegates),
   })
 
 test.each<[expected: string, file: GeneratedFile]>([
