@@ -78,6 +78,8 @@ export async function isRealPathInside(root: string, path: string): Promise<bool
 
 /** Returns whether both paths lead to the same folder after resolving all symbolic links. */
 export async function isSameFolder(a: string, b: string): Promise<boolean> {
+  // The links of some RAM disks can't be resolved.
+  if (relativeInside(a, b) === '') return true
   const [realA, realB] = await Promise.all([resolveLinks(a), resolveLinks(b)])
   return relativeInside(realA, realB) === ''
 }

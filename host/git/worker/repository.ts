@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs'
-import { join, posix, resolve } from 'node:path'
+import { join, posix, relative, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import type { Commit, Index, Repository, Tree, TreeEntry } from 'es-git'
@@ -61,6 +61,8 @@ export function workTreePath(repo: Repository, path: string): string {
 /** Whether the working tree is the folder `top`. The setting `core.worktree` can name any other folder. */
 export function hasOwnFiles(repo: Repository, top: string): boolean {
   const workTree = workTreePath(repo, '.')
+  // The links of some RAM disks can't be resolved.
+  if (relative(workTree, top) === '') return true
   return existsSync(workTree) && realpathSync.native(workTree) === realpathSync.native(top)
 }
 
