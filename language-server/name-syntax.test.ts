@@ -11,6 +11,7 @@ test.each<[NameKind, string]>([
   ],
   ['field', 'select sum(«Rate») from car order by «Rate» where car.«Rate» == rate; call(rate);'],
   ['field', 'update_recordset car setting «Rate» = rate + 1, «Rate» = car.«Rate»;'],
+  ['field', 'insert_recordset car («Rate», «Rate») select «Rate» from rate;'],
   ['type', 'class A extends «Rate» { «Rate» rate; «Rate» a() { rate = «Rate»::find(new «Rate»()); } }'],
   ['type', 'car.Rate + car.«Rate»::find() + Log::Rate; select car.Rate from car;'],
   ['type', 'while select rate where rate.Id == b as «Rate» { classStr(«Rate»); return rate; }'],

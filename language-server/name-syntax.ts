@@ -82,6 +82,8 @@ function isQueriedField(token: XppNode): boolean {
   if (token.nextToken?.text === '.') return false
   const item = token.closest('set_item')
   if (item) return item.startOffset === token.startOffset
+  const target = token.closest('field_item')
+  if (target?.parent?.is('insert_recordset_statement')) return target.startOffset !== token.startOffset
   return (
     token.closest('field_list') !== null ||
     token.closest('order_clause') !== null ||
