@@ -1,5 +1,5 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
-import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
+import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { XppRegion } from './cdata'
 import { type CodePosition, codeInRegion, codePositionsIn } from './code-position'
 import { wordOffsets } from './words'
@@ -70,6 +70,9 @@ function* usesInCode(code: CodePosition, at: number, scope = { ...code, offset: 
   else yield { place: 'comment', offset }
 }
 
+/** The parsed texts of macros, by the tree around them and their offsets. */
+const macroTrees = new WeakMap<XppTree, Map<number, XppTree>>()
+
 const MACRO_START = /^#(\w+)(?:\s*\.\s*\w*)?/
 
 /** The text of a macro is code, although the tree has no tokens for it. The same goes for code under a condition. */
@@ -86,7 +89,10 @@ function* usesInMacro(
     yield { place: 'comment', offset: at + code.shift }
     return
   }
-  const tree = parseXpp(text.slice(start.length))
+  let trees = macroTrees.get(code.tree)
+  if (!trees) macroTrees.set(code.tree, (trees = new Map()))
+  let tree = trees.get(textStart)
+  if (!tree) trees.set(textStart, (tree = parseXpp(text.slice(start.length))))
   yield* usesInCode({ ...code, tree, shift: code.shift + textStart }, at - textStart, scope)
 }
 
