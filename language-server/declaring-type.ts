@@ -3,7 +3,9 @@ import {
   derivedClasses,
   filesImplementing,
   findElements,
+  type IndexHandle,
   parseExtendsTarget,
+  readChangeState,
 } from '@tarn-forge/metadata-index'
 import { tableAndDerived, tablesWithMap } from '@tarn-forge/metadata-index/data-bindings'
 import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
@@ -187,9 +189,26 @@ interface TypeHeader {
   form: string | null
 }
 
+type Headers = Map<string, TypeHeader | null>
+
+/** The headers of types by their names in lower case, as long as the index has not changed. */
+const indexedHeaders = new WeakMap<IndexHandle, { state: string; headers: Headers }>()
+
+function headersIn(index: IndexHandle): Headers {
+  const state = readChangeState(index)
+  let known = indexedHeaders.get(index)
+  if (known?.state !== state) indexedHeaders.set(index, (known = { state, headers: new Map() }))
+  return known.headers
+}
+
 /** Reads the headers of types, each only once. */
 export function createHierarchy(workspace: WorkspaceIndex) {
-  const headers = new Map<string, TypeHeader | null>()
+  const indexed = headersIn(workspace.index)
+  /** The headers of open documents, which can be newer than the index. */
+  const open: Headers = new Map()
+  const openNames = new Set(
+    Array.from(workspace.openDocuments.keys(), (uri) => /(\w+)\.xml$/i.exec(uri)?.[1]?.toLowerCase()),
+  )
   const select = workspace.index.db.prepare<[string], TypeRow>(
     'SELECT type, file_path, declaration FROM elements WHERE name = ?',
   )
@@ -197,6 +216,7 @@ export function createHierarchy(workspace: WorkspaceIndex) {
   /** Returns null for a type that isn't indexed, such as one of the platform's kernel. */
   function headerOf(type: string): TypeHeader | null {
     const key = type.toLowerCase()
+    const headers = openNames.has(key) ? open : indexed
     let header = headers.get(key)
     if (header === undefined) {
       header = readHeader(workspace, select.all(type))

@@ -120,16 +120,22 @@ const BEFORE_VARIABLE = new Set(
   ).split(' '),
 )
 
+/** A variable after its type, or after one of the words above. */
+const DECLARATION = /\b(\w+)[ \t]+(\w+)[ \t]*[;,=)]/g
+
 /**
  * Returns a function that reports whether the word at an offset surely means something else: it follows a type, or a
- * variable of a type, to which the member has no relation, or the word declares a method. Since it reads only the text
- * of the file around the word, it is much faster than a matcher, but leaves many words to that.
+ * variable of a type, to which the member has no relation, or it declares a method, or is a word in a comment. Since it
+ * reads only the text of the file around the word, it is much faster than a matcher, but leaves many words to that.
  */
 export function createQuickExclusion(
   type: DeclaringType,
+  kind: 'method' | 'field',
   { uri, text }: CodePosition['document'],
 ): (offset: number, length: number) => boolean {
   const unrelated = new Map<string, boolean>()
+  /** By their offsets. */
+  const methods = new Map<number, { code: string; declarations: RegExpExecArray[] }>()
   const [, folder, element = ''] = /([^/]*)\/([^/]*)\.xml$/i.exec(uri) ?? []
   const isForm = folder === 'AxForm'
   const isUnrelated = (name: string) => type.relationTo(name) === 'none'
@@ -139,26 +145,40 @@ export function createQuickExclusion(
     const start = text.slice(from, offset).lastIndexOf('<![CDATA[')
     if (start === -1) return false
     const key = `${from + start} ${name.toLowerCase()}`
-    const known = unrelated.get(key)
-    if (known !== undefined) return known
-    const [code = ''] = text.slice(from + start, from + start + MAX_METHOD_LENGTH).split(']]>', 1)
-    const declared = [...code.matchAll(new RegExp(`\\b(\\w+)[ \\t]+(?=${name}[ \\t]*[;,=)])`, 'gi'))].filter(
-      ([, word]) => !BEFORE_VARIABLE.has(word!.toLowerCase()),
+    let known = unrelated.get(key)
+    if (known === undefined) {
+      known = isDeclaredUnrelated(name, from + start)
+      unrelated.set(key, known)
+    }
+    return known
+  }
+
+  function isDeclaredUnrelated(name: string, start: number): boolean {
+    let method = methods.get(start)
+    if (!method) {
+      const [code = ''] = text.slice(start, start + MAX_METHOD_LENGTH).split(']]>', 1)
+      method = { code, declarations: [...code.matchAll(DECLARATION)] }
+      methods.set(start, method)
+    }
+    const declared = method.declarations.filter(
+      ([, word, variable]) => isSameName(variable!, name) && !BEFORE_VARIABLE.has(word!.toLowerCase()),
     )
-    // Comments mention variables, too: "Posts the line, if …".
-    const result =
+    return (
       declared.every(([, word]) => isUnrelated(word!)) &&
-      declared.some(({ index }) => isTokenStart(code, index))
-    unrelated.set(key, result)
-    return result
+      // Comments mention variables, too: "Posts the line, if …".
+      declared.some(({ index }) => isTokenStart(method.code, index))
+    )
   }
 
   return (offset, length) => {
     const before = text.slice(Math.max(0, offset - LOOK_BEHIND), offset)
     const [, outer = '', name, separator] = /([\w.:)\]]?)\s*\b(\w+)\s*(::|\.)\s*$/.exec(before) ?? []
     if (!name) {
-      const isCalled = /^\s*\(/.test(text.slice(offset + length, offset + length + LOOK_BEHIND))
-      return isCalled && !type.isGlobal && /[\w;{})]\s*$/.test(before) && !/\bnext\s*$/i.test(before)
+      const after = text.slice(offset + length, offset + length + LOOK_BEHIND)
+      const isCalled = /^\s*\(/.test(after)
+      // Most of the others are in comments: the name of a method is called, an argument, a string or an event.
+      if (!isCalled) return kind === 'method' && /(?:\w\s|\/\/)\s*$/.test(before) && !/^\s*[+-]=/.test(after)
+      return !type.isGlobal && /[\w;{})]\s*$/.test(before) && !/\bnext\s*$/i.test(before)
     }
     if (separator === '::') return isUnrelated(name)
     if (type.isForm || /[.:)\]]/.test(outer)) return false

@@ -104,7 +104,8 @@ export function findReferencesIndexed(
     const models = ownModels(workspace, near).own.flat()
     const ownFiles = hasAllOwn && !isCount ? MAX_OWN_FILES : MAX_CANDIDATE_FILES
     if (types.length > 0) {
-      others.length = MAX_OTHER_FILES
+      // A count is only a lower bound now, so it isn't worth reading files of others that don't mention the type.
+      others.length = isCount ? 0 : MAX_OTHER_FILES
       related.push(...candidates({ types, models }, ownFiles), ...candidates({ types }))
       others.push(...candidates({ models }, isCount ? MAX_OTHER_FILES : MAX_CANDIDATE_FILES))
     } else others.push(...candidates({ models }, ownFiles))
@@ -335,7 +336,7 @@ export function findMethodReferences(
       }),
     *referencesIn(document, file) {
       const isExcluded =
-        type && !hasWantedDeclaration(file) ? createQuickExclusion(type, document) : () => false
+        type && !hasWantedDeclaration(file) ? createQuickExclusion(type, 'method', document) : () => false
       for (const use of wordUsesIn(document, name, (offset) => !isExcluded(offset, name.length))) {
         const relation = relationOfUse(use, document, file)
         if (relation !== 'none') yield { offset: use.offset, isUncertain: relation === 'possible' }
@@ -432,7 +433,7 @@ export function findFieldReferences(
       const bound = new Set(bindings.map(({ at }) => at))
       const isDeclared = (offset: number) =>
         declaring.includes(file) && FIELD_START.test(text.slice(Math.max(0, offset - 200), offset))
-      const isExcluded = createQuickExclusion(type, document)
+      const isExcluded = createQuickExclusion(type, 'field', document)
       for (const use of wordUsesIn(document, name, (offset) => !isExcluded(offset, name.length))) {
         const { offset } = use
         if (use.place === 'markup') {

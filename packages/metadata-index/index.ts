@@ -50,6 +50,7 @@ export {
   openEmptyIndex,
   openIndex,
   openIndexForReading,
+  readChangeState,
   readFingerprint,
   type WritableIndex,
   writeFingerprint,

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SourcePriority } from './source-indexer'
 import type { Steps } from './steps'
-import { readMeta, type WritableIndex, writeMeta } from './store'
+import { readChangeState, readMeta, type WritableIndex, writeMeta } from './store'
 import { createIndexWriter, type IndexedFolder, type IndexWriter } from './writer'
 
 /** The state of one pass that brings an index up to date with a metadata root. */
@@ -83,18 +83,15 @@ export function startRun(index: WritableIndex, root: string, priority: SourcePri
 
 /** Runs the work in short transactions and yields after each. */
 export function* inBatches<T>(run: Run, work: Steps<T>, batchMs = () => BATCH_MS): Generator<void, T> {
-  // Counts the changes through this connection, and changes whenever another connection has committed some.
-  const selectState = run.index.db
-    .prepare<[], string>("SELECT total_changes() || ' ' || data_version FROM pragma_data_version")
-    .pluck()
-  let state = selectState.get()
+  const readState = () => readChangeState(run.index)
+  let state = readState()
   for (;;) {
     const step = inTransaction(run, () => {
       const end = performance.now() + batchMs()
-      if (selectState.get() !== state) run.foreignChanges++
+      if (readState() !== state) run.foreignChanges++
       let step = work.next()
       while (!step.done && performance.now() < end) step = work.next()
-      state = selectState.get()
+      state = readState()
       return step
     })
     yield

@@ -124,6 +124,14 @@ export function readFingerprint(index: Pick<IndexHandle, 'db'>): IndexFingerprin
   }
 }
 
+/** Returns a text that differs after every change, through this connection or another one. */
+export function readChangeState({ db }: IndexHandle): string {
+  return db
+    .prepare<[], string>("SELECT total_changes() || ' ' || data_version FROM pragma_data_version")
+    .pluck()
+    .get()!
+}
+
 /** Marks the index as complete for this root. */
 export function writeFingerprint(index: IndexHandle, root: string): void {
   writeMeta(index, 'root', resolve(root))

@@ -23,8 +23,11 @@ export function parseXpp(text: string, outerMacros?: MacroDefinitions): XppTree 
 
 const tokens = new Tokens()
 
-/** Whether a token starts at the offset, which is much faster than parsing. In comments and macros, there are none. */
+/**
+ * Whether a token starts at the offset, and not a part of a comment, a string or a macro. Since it reads only the text
+ * before, it is much faster than parsing.
+ */
 export function isTokenStart(text: string, offset: number): boolean {
-  tokenize(text, tokens)
-  return tokens.starts.subarray(0, tokens.count).includes(offset)
+  tokenize(text.slice(0, offset + 1), tokens)
+  return tokens.starts[tokens.count - 1] === offset && tokens.trivia.every(({ missing }) => !missing)
 }
