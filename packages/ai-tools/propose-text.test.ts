@@ -220,6 +220,12 @@ test.each([
   [table('A'), { fields: [{ name: 'B' }] }, 'has no "fields"'],
   [table('A'), fields({ DataField: 'A', remove: true }), 'only on list items with a Name'],
   [table('A'), fields({ ...fieldType, Name: 'ModifiedBy' }), 'if its property ModifiedBy is Yes'],
+  [table('A'), fields({ ...fieldType, Name: 'Net weight' }), 'not a valid X++ identifier'],
+  [
+    null,
+    { name: 'Car', ...fields(['A', 'a'].map((Name) => ({ ...fieldType, Name }))) },
+    'duplicate name "A"',
+  ],
   [table('A'), fields({ Name: 'B' }), 'needs "@_i:type": AxTableFieldContainer'],
   ['<AxForm><Name>Car</Name></AxForm>', { declaration: 'class Car {}' }, 'its method "classDeclaration"'],
   ['<AxMenu><Name>Car</Name></AxMenu>', { methods: [] }, 'has no "methods"'],

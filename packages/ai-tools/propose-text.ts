@@ -5,6 +5,7 @@ import { findMethodName } from '@tarn-forge/scaffolding/signature'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
 import { type TableFields, withTableFields } from '@tarn-forge/xml-metadata/data-source-fields'
 import { CUSTOM_PATTERN, patternIdentity } from '@tarn-forge/xml-metadata/designer/form/pattern-identities'
+import { checkName } from '@tarn-forge/xml-metadata/designer/names'
 import { ownText } from '@tarn-forge/xml-metadata/form-structure'
 import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import {
@@ -224,9 +225,14 @@ function checkFieldNames(root: XmlValue | undefined, stored: XmlValue | undefine
   const namesIn = (element: XmlValue | undefined) =>
     isNode(element) ? nodesOf(element.Fields, 'AxTableField').map(({ Name }) => textOf(Name)) : []
   const storedNames = namesIn(stored)
-  for (const name of namesIn(root)) {
-    const problem = includesName(storedNames, name) ? undefined : findFieldNameProblem(name)
+  const names = namesIn(root)
+  const isTwice = (wanted: string) => names.filter((name) => sameName(name, wanted)).length > 1
+  for (const name of names) {
+    if (includesName(storedNames, name)) continue
+    const problem = findFieldNameProblem(name)
     if (problem) throw new Error(problem)
+    const checked = checkName(name, isTwice)
+    if (!checked.ok) throw new Error(`the element can't have this field: ${checked.reason}`)
   }
 }
 
