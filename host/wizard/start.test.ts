@@ -139,6 +139,8 @@ test.each<[unknown, string]>([
   [request('class', {}, { model: '..' }), 'Fresh.xml leaves the metadata root'],
   [request('class', { name: '..\\Up' }), 'leaves the metadata root'],
   [request('class', {}, { model: 'Flet' }), 'refused: there is no package folder "Flet"'],
+  // The folder of the classes is spelled in lower case.
+  [request('class', { name: 'Class' }), 'the name "Class" is an X++ reserved word'],
   [request('class', { name: 'Taken' }), '1 target file(s) already exist'],
   [
     request('class', { placement: 'extension', targetName: 'Car' }),

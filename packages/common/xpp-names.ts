@@ -8,9 +8,12 @@ export const MAX_ELEMENT_NAME_LENGTH = 81
 /** X++ declares variables with the names of all these, so no two of them can be equal. */
 const TYPES_OF_VARIABLES = ['AxClass', 'AxDataEntityView', 'AxEdt', 'AxEnum', 'AxMap', 'AxTable', 'AxView']
 
-/** The elements that X++ names, or that are otherwise created under the same rules. */
+/**
+ * The elements that X++ names, or that are otherwise created under the same rules. The type can come from a folder,
+ * which may be spelled in lower case.
+ */
 const NAMED_IN_CODE =
-  /^Ax(Class|DataEntityView|Edt|Enum|Form|Map|Menu|MenuItem\w+|Query|Report|Security(Duty|Privilege|Role)|Table|View)$/
+  /^Ax(Class|DataEntityView|Edt|Enum|Form|Map|Menu(Item(Action|Display|Output))?|Query|Report|Security(Duty|Privilege|Role)|Table|View)$/i
 
 export const XPP_RESERVED_WORDS: ReadonlySet<string> = new Set(
   `abstract anytype as asc at average boolean break breakpoint by case catch changecompany class client common
@@ -45,7 +48,7 @@ export function shareNames(type: string, other: string): boolean {
 /** Like `findNameProblem`, for the name of an element. That of an extension is `<extended element>.<suffix>`. */
 export function findElementNameProblem(type: string, name: string): string | undefined {
   if (name.length > MAX_ELEMENT_NAME_LENGTH) return `must be ${MAX_ELEMENT_NAME_LENGTH} characters or fewer`
-  return NAMED_IN_CODE.test(type) && !type.endsWith('Extension') ? findNameProblem(name) : undefined
+  return NAMED_IN_CODE.test(type) ? findNameProblem(name) : undefined
 }
 
 /** Returns the proposed name of an element that belongs to another one. The other's name is shortened if necessary. */
