@@ -566,12 +566,18 @@ test('edits that bind a form to missing tables and fields are reported, unless t
   expect(await messages(set('ds0', 'Table', 'Other'))).toEqual([])
 })
 
-test('an EDT that contradicts the one it extends is reported', async () => {
+test('an EDT has the type of the one that it extends', async () => {
   const { edit, call } = await start().open('P/M/AxEdt/Qty.xml')
-  const warning = { issues: [{ code: 'base-type-mismatch', propertyKey: 'Extends' }] }
-  expect(await edit(set('$element', 'Extends', 'NoYesId'))).toMatchObject({ state: warning })
-  expect(await edit(set('$element', 'BaseType', 'enum'))).toMatchObject({ state: { issues: [] } })
-  expect(await call('undo')).toMatchObject({ state: warning })
+  const state = (baseType: string, properties: object) => ({
+    state: { document: { baseType, properties }, issues: [] },
+  })
+  expect(await edit(set('$element', 'Extends', 'NoYesId'))).toMatchObject(
+    state('enum', { Extends: 'NoYesId', EnumType: 'NoYes' }),
+  )
+  expect(await edit(set('$element', 'BaseType', 'real'))).toMatchObject({
+    reason: 'EDT "NoYesId", which this one extends, has the base type "enum"',
+  })
+  expect(await call('undo')).toMatchObject(state('real', {}))
 })
 
 test('a quick filter has the selected grid as its target, or else the next grid that is added', async () => {

@@ -46,17 +46,18 @@ export function createStructuredDesigner(
   const unknownEdts = new Set<string>()
 
   async function lookUpEdt(name: string) {
-    if (session.kind !== 'table') return
+    if (session.kind === 'enum') return
     const edt = await findEdt(name)
     if (edt) session.edts.set(name.toLowerCase(), edt)
     else unknownEdts.add(name)
   }
 
-  /** Returns the EDT that decides how the type of a field changes. */
+  /** Returns the EDT that decides how the type of a field or EDT changes. */
   function edtToCheck({ key, value, nodeId }: UncheckedIntent): string | undefined {
-    if (key === 'ExtendedDataType') return optionalString(value)
+    if (key === 'ExtendedDataType' || key === 'Extends') return optionalString(value)
+    const properties = locateNode(session, String(nodeId))?.properties
     const edt =
-      key === 'EnumType' && value && locateNode(session, String(nodeId))?.properties.ExtendedDataType
+      key === 'BaseType' ? properties?.Extends : key === 'EnumType' && value && properties?.ExtendedDataType
     return edt ? `${edt}` : undefined
   }
 
@@ -71,34 +72,10 @@ export function createStructuredDesigner(
       }))
   }
 
-  /** The base type of the EDT that the open one extends, once an edit has asked for it. */
-  const parent = { name: '', baseType: '' }
-
-  async function lookUpParent() {
-    const name = session.kind === 'edt' ? `${session.document.properties.Extends ?? ''}` : ''
-    if (!name || name === parent.name) return
-    // Without the index, nothing is known to be wrong.
-    const baseType = (await findEdt(name).catch(() => undefined))?.baseType ?? ''
-    Object.assign(parent, { name: baseType && name, baseType })
-  }
-
-  function parentWarnings(): DesignerIssue[] {
-    if (session.kind !== 'edt') return []
-    const { baseType, properties } = session.document
-    if (!parent.name || properties.Extends !== parent.name || baseType === parent.baseType) return []
-    const message = `The base type is "${baseType}", but EDT "${parent.name}" has "${parent.baseType}".`
-    return [{ severity: 'warning', code: 'base-type-mismatch', message, propertyKey: 'Extends' }]
-  }
-
   function stateOf(history: DesignerHistoryState) {
     return {
       document: session.document,
-      issues: [
-        ...validateDesigner(session),
-        ...unknownEdtWarnings(),
-        ...parentWarnings(),
-        ...renameWarnings.issues(),
-      ],
+      issues: [...validateDesigner(session), ...unknownEdtWarnings(), ...renameWarnings.issues()],
       nodeIds: designerNodeIds(session),
       ...history,
     }
@@ -112,7 +89,7 @@ export function createStructuredDesigner(
       const command = translate(session, intent)
       if (!command.ok) return command
       const applied = applyDesignerCommand(session, command.value)
-      if (applied.ok) await Promise.all([renameWarnings.lookUp(), lookUpParent()])
+      if (applied.ok) await renameWarnings.lookUp()
       return applied
     },
     undo: () => undoDesignerCommand(session),

@@ -226,6 +226,8 @@ test.each([
     { name: 'Car', ...fields(['A', 'a'].map((Name) => ({ ...fieldType, Name }))) },
     'duplicate name "A"',
   ],
+  [EDT, { baseType: 'enum' }, 'has the base type enum, but names no enum'],
+  ['<AxEnum><Name>Car</Name></AxEnum>', { raw: { AxEnum: { IsExtensible: 'true' } } }, 'must be off'],
   [table('A'), fields({ Name: 'B' }), 'needs "@_i:type": AxTableFieldContainer'],
   ['<AxForm><Name>Car</Name></AxForm>', { declaration: 'class Car {}' }, 'its method "classDeclaration"'],
   ['<AxMenu><Name>Car</Name></AxMenu>', { methods: [] }, 'has no "methods"'],

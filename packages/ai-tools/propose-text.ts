@@ -6,6 +6,11 @@ import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xm
 import { type TableFields, withTableFields } from '@tarn-forge/xml-metadata/data-source-fields'
 import { CUSTOM_PATTERN, patternIdentity } from '@tarn-forge/xml-metadata/designer/form/pattern-identities'
 import { checkName } from '@tarn-forge/xml-metadata/designer/names'
+import { saveUnlessNewErrors } from '@tarn-forge/xml-metadata/designer/issues'
+import {
+  createDesignerSession,
+  validateDesigner,
+} from '@tarn-forge/xml-metadata/designer/structured/structured-session'
 import { ownText } from '@tarn-forge/xml-metadata/form-structure'
 import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import {
@@ -133,6 +138,7 @@ export function proposeText(
   if (current === null || name !== (stored.name || rootNameOf(tag, stored.raw))) checkFileName(path, name)
   checkMethods(tree[tag], existing?.methods)
   checkFieldNames(tree[tag], existing?.raw?.[tag])
+  checkAsDesigner(current, proposed)
   // A copy under a new name still has the old one in its class header, which doesn't compile.
   return current === null ? renameDeclaration(proposed, undefined, name) : proposed
 }
@@ -218,6 +224,19 @@ function checkMethods(root: XmlValue | undefined, stored: MetadataRecord['method
     if (methods.filter((method) => sameName(method.name, name)).length > 1)
       throw new Error(`the element would have the method "${name}" twice`)
   }
+}
+
+/** Throws if a table, enum or EDT gets an error for which its designer would refuse to save it. */
+function checkAsDesigner(current: string | null, proposed: string) {
+  const open = (text: string) => {
+    const session = createDesignerSession(text, { targetElementName: '', model: '', module: '' })
+    return session.ok ? session.value : undefined
+  }
+  const session = open(proposed)
+  if (!session) return
+  const known = (current !== null && open(current)?.baselineIssueKeys) || new Set<string>()
+  const saved = saveUnlessNewErrors(validateDesigner(session), known, () => proposed)
+  if (!saved.ok) throw new Error(saved.reason)
 }
 
 /** Checks the new fields of a table or its extension. */

@@ -1,3 +1,4 @@
+import { contradictsExtensible } from '@tarn-forge/xml-metadata/designer/structured/enum-document'
 import type { GeneratedFile } from '../generators'
 import { elementFile, elementModel } from './builder'
 import { assertKnownArrayEntryParams, assertKnownParams } from './param-checks'
@@ -25,7 +26,7 @@ export function buildEnum(params: Params): GeneratedFile[] {
 
   const isExtensible = optionalFlag(params.isExtensible) ?? true
   const useEnumValue = params.useEnumValue === undefined ? !isExtensible : params.useEnumValue === true
-  if (isExtensible && useEnumValue) {
+  if (contradictsExtensible({ IsExtensible: isExtensible, UseEnumValue: useEnumValue })) {
     fail(BUILDER, 'useEnumValue must be false when isExtensible is true (xppc PropertyValueRestriction)')
   }
   const model = elementModel('AxEnum', name, {

@@ -15,6 +15,8 @@ export type PropertyValue = string | number | boolean
 
 /** Property values by XML element name. A missing key is an unset property. */
 export type PropertyBag = Record<string, PropertyValue>
+/** New values of some properties; those that are undefined are removed. */
+export type PropertyChanges = Record<string, PropertyValue | undefined>
 
 export type DockStyle = 'none' | 'fill' | 'top' | 'bottom' | 'left' | 'right'
 

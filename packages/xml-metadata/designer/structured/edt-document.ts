@@ -4,14 +4,17 @@ import { EDT_BASE_TYPES, EDT_TYPES } from '../../metadata-record'
 import { XMLNS_I, type XmlNode } from '../../object-tree'
 import { buildEdtDocument } from '../../writers'
 import { bagFromRaw, mergeBagIntoRaw } from '../designer-values'
-import type { DesignerMeta, PropertyBag } from '../document'
+import type { DesignerMeta, PropertyBag, PropertyChanges, PropertyValue } from '../document'
 import type { DesignerIssue } from '../issues'
 import type { EdtDesignerDocument } from './documents'
+import type { EdtInfo } from './field-type'
 import { AX_EDT_PROPERTIES } from './properties'
 
 export interface LoadedEdt {
   document: EdtDesignerDocument
   record: MetadataRecord
+  /** The EDTs that the session's owner has looked up, by lower-case name. */
+  edts: Map<string, EdtInfo>
 }
 
 /** Older files keep `StringSize` and `Label` inside a type element, so those two go through the record. */
@@ -19,7 +22,8 @@ const ROOT_PROPERTIES = AX_EDT_PROPERTIES.filter(({ key }) => key !== 'StringSiz
 
 export function loadEdtDocument(edt: XmlNode, record: MetadataRecord, meta: DesignerMeta): LoadedEdt {
   const properties = { ...bagFromRaw(edt, ROOT_PROPERTIES), ...recordProperties(record) }
-  return { document: { schemaVersion: 1, meta, baseType: record.baseType ?? 'unknown', properties }, record }
+  const document = { schemaVersion: 1, meta, baseType: record.baseType ?? 'unknown', properties } as const
+  return { document, record, edts: new Map() }
 }
 
 /** Returns the tree to save. `edt` is the element as read, and is not modified. */
@@ -51,20 +55,52 @@ export function validateEdtDocument({ meta, baseType, properties }: EdtDesignerD
     const message = `EDT "${meta.targetElementName}" cannot extend itself.`
     issues.push({ severity: 'error', code: 'self-extending-edt', message, propertyKey: 'Extends' })
   }
+  if (baseType === 'enum' && !properties.EnumType && !properties.Extends) {
+    const message = `EDT "${meta.targetElementName}" has the base type enum, but names no enum.`
+    issues.push({ severity: 'error', code: 'missing-enum-type', message, propertyKey: 'EnumType' })
+  }
   return issues
 }
 
 /**
- * Returns the properties that only the old base type has, such as the enum of an EDT that is now a number. Those that
- * the designer shows stay until the user clears them.
+ * Returns the values that other properties get when the EDT gets another base type, or extends another EDT: it then has
+ * that one's type, enum and size.
  */
+export function changedWithEdt(
+  { document: { properties }, edts }: LoadedEdt,
+  key: string,
+  value: PropertyValue | undefined,
+): PropertyChanges {
+  if (key === 'BaseType') return withoutProperties(properties, `${value}`)
+  const parent = key === 'Extends' ? edts.get(`${value ?? ''}`.toLowerCase()) : undefined
+  if (!parent) return {}
+  return {
+    ...withoutProperties(properties, parent.baseType),
+    StringSize: undefined,
+    EnumType: parent.enumType,
+    BaseType: parent.baseType,
+  }
+}
+
+/** Returns an undefined value for each property that an EDT of this base type doesn't have. */
+function withoutProperties(properties: PropertyBag, baseType: string): PropertyChanges {
+  const listed = childrenOf(baseType)
+  if (listed.length === 0) return {}
+  const lost = Object.keys(properties).filter((key) => !listed.includes(key))
+  return Object.fromEntries(lost.map((key) => [key, undefined]))
+}
+
+/** Returns the properties that only the old base type has, except for those that the designer shows. */
 function propertiesLostWith(oldType: string | undefined, newType: string): string[] {
-  const listed = (baseType: string | undefined) =>
+  const [old, listed] = [childrenOf(oldType), childrenOf(newType)]
+  if (oldType === newType || listed.length === 0) return []
+  const own = old.slice(old.indexOf('TableReferences') + 1)
+  return own.filter((tag) => !listed.includes(tag) && !AX_EDT_PROPERTIES.some(({ key }) => key === tag))
+}
+
+function childrenOf(baseType: string | undefined): readonly string[] {
+  return (
     listedChildren('AxEdt', Object.keys(EDT_TYPES).find((name) => EDT_TYPES[name] === baseType) ?? '') ?? []
-  if (oldType === newType || listed(newType).length === 0) return []
-  const own = listed(oldType).slice(listed(oldType).indexOf('TableReferences') + 1)
-  return own.filter(
-    (tag) => !listed(newType).includes(tag) && !AX_EDT_PROPERTIES.some(({ key }) => key === tag),
   )
 }
 

@@ -35,10 +35,25 @@ export function newElementProperties({ elements }: EnumDesignerDocument): Proper
   return { Value: Math.max(...elements.map(({ properties }) => Number(properties.Value) || 0)) + 1 }
 }
 
-export function validateEnumDocument({ elements }: EnumDesignerDocument): DesignerIssue[] {
+/** Whether the enum has both properties, which the compiler rejects. It numbers the values of an extensible enum itself. */
+export function contradictsExtensible({ IsExtensible, UseEnumValue }: PropertyBag): boolean {
+  return IsExtensible === true && UseEnumValue !== false
+}
+
+export function validateEnumDocument({ elements, properties, meta }: EnumDesignerDocument): DesignerIssue[] {
+  const extensible: DesignerIssue[] = contradictsExtensible(properties)
+    ? [
+        {
+          severity: 'error',
+          code: 'extensible-enum-with-values',
+          message: `"Use enum value" must be off in the extensible enum "${meta.targetElementName}".`,
+          propertyKey: 'UseEnumValue',
+        },
+      ]
+    : []
   const checkName = createNameCheck('element', 'enum element')
   const seenValues = new Set<number>()
-  return elements.flatMap((element) => {
+  const issues = elements.flatMap((element) => {
     const issues = checkName(element)
     const value = element.properties.Value
     if (typeof value !== 'number') return issues
@@ -54,4 +69,5 @@ export function validateEnumDocument({ elements }: EnumDesignerDocument): Design
     seenValues.add(value)
     return issues
   })
+  return [...extensible, ...issues]
 }

@@ -51,6 +51,7 @@ export const AX_EDT_PROPERTIES = [
     elementTypes: ['AxTable'],
     validation: { message: 'Name of the referenced AOT table.' },
   }),
+  { ...ENUM_TYPE, required: true },
   stringSize('Only meaningful for string EDTs.'),
   describeProperty('ChangeCase', 'Change case', 'options', 'behavior', {
     options: ['None', 'UpperCase', 'LowerCase'],

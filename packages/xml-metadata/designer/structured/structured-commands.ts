@@ -12,7 +12,13 @@ import {
   type SetRawCommand,
   type SingleCommand,
 } from '../commands'
-import { type CanvasNode, NEUTRAL_GEOMETRY, type PropertyBag, type PropertyValue } from '../document'
+import {
+  type CanvasNode,
+  NEUTRAL_GEOMETRY,
+  type PropertyBag,
+  type PropertyChanges,
+  type PropertyValue,
+} from '../document'
 import { checkNumber } from '../inspector'
 import { checkName, type IsNameTaken, uniqueName } from '../names'
 import { APPLIED, accept, type DesignerResult, refuseUnknownNode } from '../result'
@@ -23,6 +29,7 @@ import {
   STRUCTURED_ROOT_NODE_ID,
   TABLE_FIELD_NODE_TYPE,
 } from './documents'
+import { changedWithEdt } from './edt-document'
 import { newElementProperties } from './enum-document'
 import { followField } from './field-references'
 import { deriveFieldType } from './field-type'
@@ -54,7 +61,23 @@ export function makeSetPropertyCommand(
   const set = (key: string, value: PropertyValue | undefined): SetPropertyCommand => {
     return { type: 'set-property', nodeId, key, value, previousValue: propertyValue(session, node, key) }
   }
-  if (session.kind !== 'table') return accept(set(key, value))
+  if (session.kind !== 'table') {
+    const parentName = session.kind === 'edt' && key === 'BaseType' ? node.properties.Extends : undefined
+    const parent = parentName && session.kind === 'edt' && session.edts.get(`${parentName}`.toLowerCase())
+    if (parent && parent.baseType !== value)
+      return refuse(`EDT "${parentName}", which this one extends, has the base type "${parent.baseType}"`)
+    const isExtensible = session.kind === 'enum' && key === 'IsExtensible' && value === true
+    const changes =
+      session.kind === 'edt'
+        ? changedWithEdt(session, key, value)
+        : isExtensible
+          ? { UseEnumValue: false }
+          : {}
+    const others = Object.entries(changes).map(([other, value]) => set(other, value))
+    return accept(
+      composeCommands(set(key, value), ...others.filter((other) => other.value !== other.previousValue)),
+    )
+  }
   if (key === 'Name' && node.listed && value !== undefined)
     return accept(composeCommands(set(key, value), ...followField(session, node.listed, `${value}`)))
   const followers = Object.entries(changedWithType(session, node.properties, key, value))
@@ -72,7 +95,7 @@ function changedWithType(
   { ExtendedDataType }: PropertyBag,
   key: string,
   value: PropertyValue | undefined,
-): Record<string, PropertyValue | undefined> {
+): PropertyChanges {
   const edtOf = (name: PropertyValue | undefined) => edts.get(`${name ?? ''}`.toLowerCase())
   if (key === 'EnumType' && value) {
     const isSame = sameName(edtOf(ExtendedDataType)?.enumType ?? '', `${value}`)

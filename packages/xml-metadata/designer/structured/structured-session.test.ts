@@ -231,7 +231,6 @@ test('new enum elements get free names and values, and new children their place 
   set('new2', 'Value', 7)
   apply(makeAddNodeCommand(session))
   set('$element', 'IsExtensible', true)
-  set('$element', 'UseEnumValue', false)
   const values = [
     'NewElement</Name>',
     'NewElement1</Name><Value>7</Value>',
@@ -243,6 +242,8 @@ test('new enum elements get free names and values, and new children their place 
   )
   set('new3', 'Value', 7)
   expect(validateDesigner(session)).toMatchObject([{ code: 'duplicate-element-value', nodeId: 'new3' }])
+  set('$element', 'UseEnumValue', true)
+  expect(save()).toContain('"Use enum value" must be off in the extensible enum "E"')
 })
 
 test('an EDT gets another base type with its properties, and cannot extend itself', () => {
@@ -263,6 +264,10 @@ test('an EDT loses the properties of its old base type', () => {
   const { set, save } = open(edt('Enum', '<EnumType>NoYes</EnumType>'))
   set('$element', 'BaseType', 'real')
   expect(save()).toBe(edt('Real'))
+  set('$element', 'BaseType', 'enum')
+  expect(save()).toContain('EDT "D" has the base type enum, but names no enum.')
+  set('$element', 'EnumType', 'Color')
+  expect(save()).toBe(edt('Enum', '<EnumType>Color</EnumType>'))
 })
 
 describe('random edits', () => {
