@@ -9,6 +9,7 @@ import type {
 import type { DesignerInspector } from '@tarn-forge/xml-metadata/designer/inspector'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type { StructuredDocument } from '@tarn-forge/xml-metadata/designer/structured/documents'
+import type { MissingReference } from '../scaffold/channels'
 
 export interface AddNodeIntent {
   kind: 'add-node'
@@ -125,7 +126,10 @@ export interface DesignerRequests {
     request: SessionRequest & { revision: number },
   ) => IpcResult<{ reloaded?: OpenedDesigner; conflict?: string; isKeptByOtherWindow?: true }>
   'designer:inspector': (request: NodeRequest) => IpcResult<{ inspector: DesignerInspector }>
-  'designer:command': (request: SessionRequest & { intent: DesignerIntent }) => IpcResult<DesignerSnapshot>
+  /** Refuses to name an element of a model that the open one's doesn't reference. */
+  'designer:command': (
+    request: SessionRequest & { intent: DesignerIntent },
+  ) => IpcResult<DesignerSnapshot> & { missingReference?: MissingReference }
   'designer:undo': (request: SessionRequest) => IpcResult<DesignerSnapshot>
   'designer:redo': (request: SessionRequest) => IpcResult<DesignerSnapshot>
   'designer:save': (request: SessionRequest) => DesignerSaveResult

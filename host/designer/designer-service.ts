@@ -3,8 +3,9 @@ import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { type IpcResult, messageOf, type Refusal, refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
-import { isRecord } from '@tarn-forge/common/type-guards'
+import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
+import { type ElementReference, typesNamedBy } from '@tarn-forge/xml-metadata/new-parts'
 import type { ChangeFiles } from '../disk/change-files'
 import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
@@ -15,10 +16,13 @@ import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
 import { hasConflictMarkers } from '../git/conflict-markers'
 import { waitForGit } from '../git/wait-for-git'
+import type { MissingReference } from '../scaffold/channels'
+import { missingReferenceMessage } from '../scaffold/check-change'
 import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { DesignerHistoryState, DesignerSaveResult, DesignerSnapshot, OpenedDesigner } from './channels'
 import type { DesignerHandle, DesignerOpener } from './designer-opener'
 import { resolveElementPath } from './element-paths'
+import type { UncheckedIntent } from './intent-fields'
 
 export interface DesignerServiceIo {
   /** "" while there is no metadata root. */
@@ -28,6 +32,11 @@ export interface DesignerServiceIo {
   log(line: string): void
   openDesigner: DesignerOpener
   captureContext: OpenContextStore['capture']
+  /** Returns the first of the elements that the model of the open one can't use. */
+  findMissingReference(
+    relPath: string,
+    references: readonly ElementReference[],
+  ): Promise<MissingReference | undefined>
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
 }
@@ -191,6 +200,12 @@ export function createDesignerService(io: DesignerServiceIo) {
     command: (sessionId: string, intent: unknown) =>
       withEntry(sessionId, async (entry) => {
         if (!isRecord(intent)) return refuse('a command intent is required')
+        const missingReference = await io.findMissingReference(
+          entry.relPath,
+          referencesIn(intent, entry.relPath),
+        )
+        if (missingReference)
+          return { ...refuse(missingReferenceMessage(missingReference)), missingReference }
         return edit(entry, async () => {
           const isBelowSavedPoint = depthOf(entry) < entry.savedPoint
           const result = await entry.designer.call('execute', intent)
@@ -257,6 +272,20 @@ export function createDesignerService(io: DesignerServiceIo) {
         return { ok: true as const }
       }),
   }
+}
+
+/** Only what an edit names anew is checked: real elements name some that their models don't reference. */
+function referencesIn(
+  { kind, key, value, properties }: UncheckedIntent,
+  relPath: string,
+): ElementReference[] {
+  const named =
+    kind === 'set-property' ? { [String(key)]: value } : kind === 'add-node' ? fieldsOf(properties) : {}
+  const [, , type = ''] = relPath.split(/[\\/]/)
+  return Object.entries(named).flatMap(([property, name]) => {
+    const types = typesNamedBy(type, property)
+    return types && isNonEmptyString(name) ? [{ name, types }] : []
+  })
 }
 
 async function openReply(entry: HostedDesignerSession): Promise<IpcResult<OpenedDesigner>> {

@@ -59,6 +59,7 @@ const FILES = {
   'P/M/AxEdt/Blocked.xml': '<AxEdt i:type="AxEdtEnum"><Name>Blocked</Name><Extends>NoYesId</Extends></AxEdt>',
   'P/M/AxMenuItemAction/Post.xml': '<AxMenuItemAction><Name>Post</Name></AxMenuItemAction>',
   'P/M/AxMenuItemDisplay/Overview.xml': '<AxMenuItemDisplay><Name>Overview</Name></AxMenuItemDisplay>',
+  'R/R/AxEdt/Plate.xml': '<AxEdt i:type="AxEdtString"><Name>Plate</Name></AxEdt>',
   'P/M/AxEnum/Broken.xml': '<AxEnum><Name>',
   'P/M/AxEnum/State.xml':
     '<AxEnum><Name>State</Name><EnumValues><AxEnumValue><Name>Open</Name></AxEnumValue></EnumValues></AxEnum>',
@@ -86,9 +87,18 @@ function start() {
   }))
   const aotIndexRequest = async (
     method: string,
-    { type, search = '', preferredModel, ...member }: ElementFilter,
+    { type, search = '', preferredModel, ...member }: ElementFilter & { name?: string } = {},
   ) => {
     if (!index.ready) throw new Error('index not ready')
+    if (method === 'findElements') return rows.filter(({ name }) => name === member.name)
+    if (method === 'modelGraph') {
+      const models = ['P/Descriptor/M.xml', 'R/Descriptor/R.xml'].map((path) => ({
+        name: basename(path, '.xml'),
+        module: path.charAt(0),
+        descriptor_path: path,
+      }))
+      return { ready: true, models, references: [] }
+    }
     if (method === 'memberUses')
       return [{ type: 'AxClass', name: 'Poster', methods: [Object.values(member).join(' ')] }]
     return {
@@ -564,6 +574,15 @@ test('edits that bind a form to missing tables and fields are reported, unless t
   ])
   index.ready = false
   expect(await messages(set('ds0', 'Table', 'Other'))).toEqual([])
+})
+
+test('an edit can only name elements that the model references', async () => {
+  const { edit } = await start().open()
+  expect(await edit(set('f0', 'ExtendedDataType', 'Plate'))).toEqual({
+    ok: false,
+    reason: expect.stringContaining('"M" does not reference model "R" of element "Plate"'),
+    missingReference: { model: 'M', elementModel: 'R', elementName: 'Plate' },
+  })
 })
 
 test('an EDT has the type of the one that it extends', async () => {

@@ -57,10 +57,9 @@ export function startDesignerService(
   const waiting = new Set<string>()
 
   async function load() {
-    const [{ createDesignerService }, { createDesignerOpener }] = await Promise.all([
-      import('./designer-service'),
-      import('./designer-opener'),
-    ])
+    const [{ createDesignerService }, { createDesignerOpener }, { findMissingReference }] = await Promise.all(
+      [import('./designer-service'), import('./designer-opener'), import('../scaffold/check-change')],
+    )
     const log = (line: string) => status.logLine('aot', line)
     const access: MetadataAccess = {
       getAotRoot,
@@ -81,6 +80,8 @@ export function startDesignerService(
       reindexFiles,
       openDesigner,
       captureContext: openContext.capture,
+      findMissingReference: (relPath, references) =>
+        findMissingReference(aotIndexRequest, relPath, references),
       log,
     })
     return loaded

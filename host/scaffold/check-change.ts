@@ -32,23 +32,24 @@ export type CheckChange = (change: ElementChange) => Promise<void>
  */
 export async function checkChange(sources: CheckSources, change: ElementChange): Promise<void> {
   const { relPath, current, proposed } = change
-  const [packageFolder = '', folder = '', type = '', file = ''] = relPath.split(/[\\/]/)
+  const [, folder = '', type = '', file = ''] = relPath.split(/[\\/]/)
   const name = file.replace(/\.xml$/i, '')
   if (current === null)
     await checkNewName((wanted) => findNamesake(sources, wanted), { type, name, model: folder })
   const { fields, references } = await sources.runTextTask('listNewParts', current, proposed)
   if (sameName(type, 'AxTableExtension')) await checkNewFields(sources, { name, model: folder, fields })
-  const missing = await findMissingReference(sources.aotIndexRequest, [packageFolder, folder], references)
+  const missing = await findMissingReference(sources.aotIndexRequest, relPath, references)
   if (missing) throw missingReferenceError(missing)
 }
 
-/** Returns the first of the elements that exists, but only in models that the one with these folders doesn't reference. */
+/** Returns the first of the elements that exists, but only in models that the one of the file doesn't reference. */
 export async function findMissingReference(
   aotIndexRequest: AotService['aotIndexRequest'],
-  [packageFolder, folder]: [packageFolder: string, modelFolder: string],
+  relPath: string,
   references: readonly ElementReference[],
 ): Promise<MissingReference | undefined> {
   if (references.length === 0) return undefined
+  const [packageFolder = '', folder = ''] = relPath.split(/[\\/]/)
   const graph = await aotIndexRequest('modelGraph').catch(() => undefined)
   const model = graph?.ready && graph.models.find((row) => hasFolders(row, packageFolder, folder))?.name
   if (!model) return undefined

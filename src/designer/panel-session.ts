@@ -10,6 +10,7 @@ import type {
   OpenedDesigner,
 } from '../../host/designer/channels'
 import { bridge } from '../bridge'
+import { runWithReferences } from '../scaffold/model-reference-offer'
 
 /** The page's side of one designer session. Its requests run one at a time, in the order they were made. */
 export interface DesignerPanelSession {
@@ -58,6 +59,7 @@ export interface SessionHost {
 
 export function createPanelSession(opened: OpenedDesigner, host: SessionHost): DesignerPanelSession {
   const { sessionId, relPath, kind, name } = opened
+  const shown = bridge.asShown()
   let snapshot: DesignerSnapshot = opened
   const runInOrder = createTaskQueue()
   let pending = 0
@@ -107,7 +109,12 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
 
   async function command(intent: DesignerIntent): Promise<Outcome> {
     const newNodeIds = trackNewNodes()
-    const outcome = await edit(bridge.designer.command({ sessionId, intent }))
+    const request = runWithReferences(
+      shown,
+      () => bridge.designer.command({ sessionId, intent }).catch(asRefusal),
+      (result) => ('missingReference' in result ? result.missingReference : undefined),
+    )
+    const outcome = await edit(request)
     // A container that the node needs comes before it.
     return intent.kind === 'add-node' ? { ...outcome, addedNodeId: newNodeIds().at(-1) } : outcome
   }
