@@ -5,8 +5,8 @@ import { findMethodName } from '@tarn-forge/scaffolding/signature'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
 import { type TableFields, withTableFields } from '@tarn-forge/xml-metadata/data-source-fields'
 import { CUSTOM_PATTERN, patternIdentity } from '@tarn-forge/xml-metadata/designer/form/pattern-identities'
-import { checkName } from '@tarn-forge/xml-metadata/designer/names'
 import { saveUnlessNewErrors } from '@tarn-forge/xml-metadata/designer/issues'
+import { checkName } from '@tarn-forge/xml-metadata/designer/names'
 import {
   createDesignerSession,
   validateDesigner,

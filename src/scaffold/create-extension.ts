@@ -4,7 +4,7 @@ import type { ContextBridge } from '../../host/bridge/channels'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
 import { showGeneratedElement } from './generated-element'
-import { missingReferenceOf, offerModelReference, runWithReferences } from './model-reference-offer'
+import { generateWithReferences, offerModelReference } from './model-reference-offer'
 
 type ExtendedElement = Pick<IndexElementRow, 'name' | 'type' | 'file_path'>
 
@@ -27,17 +27,13 @@ export async function createExtensionInActiveProject(
     const input = { elementName: element.name, elementModel, model, addable: addable.length > 0 }
     if (!(await offerModelReference(shown, input))) return
   }
-  const { error } = await runWithReferences(
-    shown,
-    () =>
-      generateEmptyExtension(shown, element, model).then(
-        () => ({ error: undefined }),
-        (error: unknown) => ({ error }),
-      ),
-    ({ error }) => missingReferenceOf(error),
-    missing.length > 0 ? elementModel : undefined,
-  )
-  if (error !== undefined) showToast(`extension generation failed: ${messageOf(error)}`, 'error')
+  try {
+    await generateWithReferences(shown, () => generateEmptyExtension(shown, element, model), {
+      added: missing.length > 0 ? elementModel : undefined,
+    })
+  } catch (error) {
+    showToast(`extension generation failed: ${messageOf(error)}`, 'error')
+  }
 }
 
 async function generateEmptyExtension(shown: ContextBridge, { name, type }: ExtendedElement, model: string) {

@@ -7,12 +7,6 @@ import { showToast } from '../toast/toast'
 import { waitForIndex } from './generated-element'
 import { type ModelReferenceCardInput, showModelReferenceCard } from './model-reference-card'
 
-/** Returns the reference that the host asked for when it refused to extend an element, or undefined. */
-export function missingReferenceOf(error: unknown): MissingReference | undefined {
-  const code: MissingReferenceCode = 'missing-reference'
-  return errorCode(error) === code ? ((error as CodedError).details as MissingReference) : undefined
-}
-
 /** Shows the card and adds the reference if the user accepts. Returns whether the model has it now. */
 export async function offerModelReference(
   { models }: ContextBridge,
@@ -58,4 +52,26 @@ export async function runWithReferences<T>(
     if (!(await offerModelReference(shown, { ...missing, addable: true }))) return result
     added = missing.elementModel
   }
+}
+
+/** Like `runWithReferences`, for work that rejects. While `canAsk` returns false, nothing is offered. */
+export async function generateWithReferences<T>(
+  shown: ContextBridge,
+  generate: () => Promise<T>,
+  { added, canAsk = () => true }: { added?: string; canAsk?(): boolean } = {},
+): Promise<T> {
+  const outcome = await runWithReferences(
+    shown,
+    async () => (await Promise.allSettled([generate()]))[0],
+    (result) => (result.status === 'rejected' && canAsk() ? missingReferenceOf(result.reason) : undefined),
+    added,
+  )
+  if (outcome.status === 'rejected') throw outcome.reason
+  return outcome.value
+}
+
+/** Returns the reference that the host asked for when it refused to extend an element, or undefined. */
+function missingReferenceOf(error: unknown): MissingReference | undefined {
+  const code: MissingReferenceCode = 'missing-reference'
+  return errorCode(error) === code ? ((error as CodedError).details as MissingReference) : undefined
 }

@@ -22,7 +22,7 @@ import { proposeExtensionName } from './extension-name'
 import { listDestinations, proposeOwnModel, suggestFolders } from './folder-suggestions'
 import { showGeneratedElement } from './generated-element'
 import { createMicrosoftNote } from './microsoft-note'
-import { missingReferenceOf, runWithReferences } from './model-reference-offer'
+import { generateWithReferences } from './model-reference-offer'
 import { parseScaffoldFields } from './scaffold-fields'
 
 type TextField = Field<HTMLInputElement>
@@ -98,27 +98,23 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
   async function generate(): Promise<void> {
     dialog.status.show('generating...')
     const request = form.read()
-    const { result, error } = await runWithReferences(
-      shown,
-      () =>
-        shown.scaffold.generate(request).then(
-          (result) => ({ result, error: undefined }),
-          (error: unknown) => ({ result: undefined, error }),
-        ),
-      ({ error }) => (dialog.isOpen() ? missingReferenceOf(error) : undefined),
-    )
-    if (!result) {
+    try {
+      const { relPath, isTargetUnknown } = await generateWithReferences(
+        shown,
+        () => shown.scaffold.generate(request),
+        { canAsk: dialog.isOpen },
+      )
+      dialog.status.show(`wrote ${relPath}`, 'ok')
+      if (isTargetUnknown) {
+        const note = 'was not found in the index — it may be stale, or the element is new'
+        showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
+      }
+      showGeneratedElement(shown, relPath, prefill.folder)
+      setTimeout(dialog.close, CLOSE_DELAY_MS)
+    } catch (error) {
       isSubmitted = false
-      return dialog.showFailure(`error: ${messageOf(error)}`)
+      dialog.showFailure(`error: ${messageOf(error)}`)
     }
-    const { relPath, isTargetUnknown } = result
-    dialog.status.show(`wrote ${relPath}`, 'ok')
-    if (isTargetUnknown) {
-      const note = 'was not found in the index — it may be stale, or the element is new'
-      showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
-    }
-    showGeneratedElement(shown, relPath, prefill.folder)
-    setTimeout(dialog.close, CLOSE_DELAY_MS)
   }
 }
 

@@ -351,6 +351,24 @@ test('a name typed before the active model is known is the name of the element',
   ])
 })
 
+test('a missing reference is offered before the summary, which then appears', async () => {
+  await answer('models.addReference', { ok: true, descriptorPath: '', moduleReferences: [] })
+  await page.evaluate((file) => {
+    const missingReference = { model: 'Fleet', elementModel: 'Suite', elementName: 'Q' }
+    const preview = () =>
+      calls.some(([name]) => name === 'models.addReference')
+        ? { ok: true, files: [file], existing: [] }
+        : { ok: false, reason: 'Q is missing', missingReference }
+    Object.assign(answers, { 'wizard.preview': preview })
+  }, FILE)
+  await open('view')
+  await perform('>', 'query=Q', '>')
+  await page.waitForSelector('#modelref-card-accept')
+  await page.click('#modelref-card-accept')
+  await page.waitForSelector('.wizard-finish:enabled')
+  expect(await called('models.addReference')).toEqual([['Fleet', 'Suite']])
+})
+
 test('a double click commits once, and a refusal keeps the dialog and its entries', async () => {
   await answer('wizard.commit', { ok: false, reason: 'the disk is full' })
   await open('view')
