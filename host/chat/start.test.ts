@@ -316,7 +316,14 @@ test('a call that is cut off with the reply asks for no approval', async () => {
 })
 
 test('bad calls become tool errors, also in Auto mode', async () => {
-  const chat = await startChat({ chatAutoApprove: true })
+  const chat = await startChat(
+    { chatAutoApprove: true },
+    {
+      'Fleet/Fleet/AxTable/Trip.xml': '<AxTable><Name>Trip</Name><Fields /></AxTable>',
+      'Fleet/Fleet/AxTableExtension/Trip.More.xml':
+        '<AxTableExtension><Name>Trip.More</Name><Fields><AxTableField><Name>Miles</Name></AxTableField></Fields></AxTableExtension>',
+    },
+  )
   const outside = tempFolder({ 'Car.xml': classXml('Car') })
   symlinkSync(outside, join(chat.root, 'Fleet/Fleet/Out'), 'junction')
   symlinkSync(join(chat.root, 'Suite/Base/AxClass'), join(chat.root, 'Fleet/Fleet/Alias'), 'junction')
@@ -340,6 +347,15 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [newClass('Fleet/Fleet/AxClass/Cust.xml', 'Cust'), 'already exists in model "Base"'],
     [newClass('Fleet/Fleet/AxClass/1abc.xml', '1abc'), 'must match'],
     [newClass('Fleet/Fleet/AxClass/class.xml', 'class'), 'reserved word'],
+    [
+      call('metadata_write', {
+        path: 'Fleet/Fleet/AxTable/Trip.xml',
+        model: {
+          raw: { AxTable: { Fields: { AxTableField: { Name: 'miles', '@_i:type': 'AxTableFieldReal' } } } },
+        },
+      }),
+      'Trip.More already has a field "miles"',
+    ],
     [newClass('Fleet/Fleet/AxMap/Bus.xml'), 'belong in the folder AxClass'],
     [call('metadata_write', { path: CAR, model: { name: 'Car' } }), 'nothing was written'],
     [call('metadata_write', { path: CAR, model: { declaration: 'class Car\b{}' } }), 'U+0008'],

@@ -54,6 +54,7 @@ const FILES = {
     '<AxForm><Name>Sourced</Name><DataSources><AxFormDataSource><Name>Main</Name><Table>T</Table></AxFormDataSource></DataSources><Design><Style>Auto</Style></Design></AxForm>',
   [TABLE_PATH]: TABLE,
   'P/M/AxTable/Derived.xml': '<AxTable><Name>Derived</Name><Extends>Absent</Extends></AxTable>',
+  'P/M/AxTable/Sub.xml': '<AxTable><Name>Sub</Name><Extends>T</Extends></AxTable>',
   'P/M/AxEdt/Qty.xml': '<AxEdt i:type="AxEdtReal"><Name>Qty</Name></AxEdt>',
   'P/M/AxEdt/NoYesId.xml': '<AxEdt i:type="AxEdtEnum"><Name>NoYesId</Name><EnumType>NoYes</EnumType></AxEdt>',
   'P/M/AxEdt/Blocked.xml': '<AxEdt i:type="AxEdtEnum"><Name>Blocked</Name><Extends>NoYesId</Extends></AxEdt>',
@@ -583,6 +584,14 @@ test('an edit can only name elements that the model references', async () => {
     reason: expect.stringContaining('"M" does not reference model "R" of element "Plate"'),
     missingReference: { model: 'M', elementModel: 'R', elementName: 'Plate' },
   })
+})
+
+test('a new field that the table already inherits is reported', async () => {
+  const { edit } = await start().open('P/M/AxTable/Sub.xml')
+  expect(await edit({ kind: 'add-node', name: 'id' })).toMatchObject({
+    state: { issues: [{ code: 'repeated-field', nodeId: 'new1' }] },
+  })
+  expect(await edit(set('new1', 'Name', 'Other'))).toMatchObject({ state: { issues: [] } })
 })
 
 test('an EDT has the type of the one that it extends', async () => {

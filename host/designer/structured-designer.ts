@@ -1,4 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { includesName } from '@tarn-forge/common/model-rules'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
@@ -35,7 +36,11 @@ import { createRenameWarnings } from './rename-warnings'
 /** The designer of a table, an enum or an EDT. */
 export function createStructuredDesigner(
   session: StructuredDesignerSession,
-  { findEdt, findMemberUses }: Pick<ElementLookups, 'findEdt' | 'findMemberUses'>,
+  {
+    findEdt,
+    findMemberUses,
+    findDataSourceElement,
+  }: Pick<ElementLookups, 'findEdt' | 'findMemberUses' | 'findDataSourceElement'>,
 ): ElementDesigner {
   const renameWarnings = createRenameWarnings(
     session,
@@ -72,10 +77,37 @@ export function createStructuredDesigner(
       }))
   }
 
+  const storedFields = session.kind === 'table' ? session.document.fields.map(({ name }) => name) : []
+  /** What the table's extensions and ancestors add. The first edit that names a field looks it up. */
+  let otherFields: string[] | undefined
+
+  /** Runs only once, because the index later also has the fields that this designer has saved. */
+  async function lookUpOtherFields() {
+    const table = await findDataSourceElement(session.document.meta.targetElementName)
+    otherFields = (table?.fields ?? []).filter((name) => !includesName(storedFields, name))
+  }
+
+  function repeatedFieldWarnings(): DesignerIssue[] {
+    if (session.kind !== 'table' || !otherFields) return []
+    const repeated = session.document.fields.filter(({ name }) => includesName(otherFields!, name))
+    return repeated.map(({ id: nodeId, name }) => ({
+      severity: 'warning',
+      code: 'repeated-field',
+      message: `An extension of the table, or a table that it extends, already has a field "${name}".`,
+      nodeId,
+      propertyKey: 'Name',
+    }))
+  }
+
   function stateOf(history: DesignerHistoryState) {
     return {
       document: session.document,
-      issues: [...validateDesigner(session), ...unknownEdtWarnings(), ...renameWarnings.issues()],
+      issues: [
+        ...validateDesigner(session),
+        ...unknownEdtWarnings(),
+        ...repeatedFieldWarnings(),
+        ...renameWarnings.issues(),
+      ],
       nodeIds: designerNodeIds(session),
       ...history,
     }
@@ -86,6 +118,8 @@ export function createStructuredDesigner(
     async execute(intent) {
       const edtName = edtToCheck(intent)
       if (edtName) await lookUpEdt(edtName)
+      const namesField = session.kind === 'table' && (intent.kind === 'add-node' || intent.key === 'Name')
+      if (namesField && !otherFields) await lookUpOtherFields()
       const command = translate(session, intent)
       if (!command.ok) return command
       const applied = applyDesignerCommand(session, command.value)

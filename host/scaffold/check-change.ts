@@ -26,8 +26,8 @@ export interface ElementChange {
 export type CheckChange = (change: ElementChange) => Promise<void>
 
 /**
- * Throws if a new element can't have its name, if an extension adds a field that the table has, or if the element newly
- * names one that its model can't use. What was there before isn't checked, nor anything that needs an index while there
+ * Throws if a new element can't have its name, if a table gets a field that it has from an extension or an ancestor, or
+ * the other way round, or if the element newly names one that its model can't use. What was there before isn't checked, nor anything that needs an index while there
  * is none.
  */
 export async function checkChange(sources: CheckSources, change: ElementChange): Promise<void> {
@@ -37,7 +37,7 @@ export async function checkChange(sources: CheckSources, change: ElementChange):
   if (current === null)
     await checkNewName((wanted) => findNamesake(sources, wanted), { type, name, model: folder })
   const { fields, references } = await sources.runTextTask('listNewParts', current, proposed)
-  if (sameName(type, 'AxTableExtension')) await checkNewFields(sources, { name, model: folder, fields })
+  if (/^AxTable(Extension)?$/i.test(type)) await checkNewFields(sources, { name, model: folder, fields })
   const missing = await findMissingReference(sources.aotIndexRequest, relPath, references)
   if (missing) throw missingReferenceError(missing)
 }
@@ -79,6 +79,7 @@ export function missingReferenceMessage({ model, elementModel, elementName }: Mi
   return `model "${model}" does not reference model "${elementModel}" of element "${elementName}" — add it in Manage Model References`
 }
 
+/** `name` is that of a table or of an extension. */
 async function checkNewFields(
   sources: CheckSources,
   { name, model, fields }: { name: string; model: string; fields: string[] },
