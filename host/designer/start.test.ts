@@ -605,6 +605,9 @@ test('an EDT has the type of the one that it extends', async () => {
   expect(await edit(set('$element', 'BaseType', 'real'))).toMatchObject({
     reason: 'EDT "NoYesId", which this one extends, has the base type "enum"',
   })
+  expect(await edit(set('$element', 'EnumType', 'State'))).toMatchObject({
+    reason: 'EDT "NoYesId", which this one extends, has the enum "NoYes"',
+  })
   expect(await call('undo')).toMatchObject(state('real', {}))
 })
 

@@ -60,9 +60,8 @@ export function createStructuredDesigner(
   /** Returns the EDT that decides how the type of a field or EDT changes. */
   function edtToCheck({ key, value, nodeId }: UncheckedIntent): string | undefined {
     if (key === 'ExtendedDataType' || key === 'Extends') return optionalString(value)
-    const properties = locateNode(session, String(nodeId))?.properties
-    const edt =
-      key === 'BaseType' ? properties?.Extends : key === 'EnumType' && value && properties?.ExtendedDataType
+    const { Extends, ExtendedDataType } = locateNode(session, String(nodeId))?.properties ?? {}
+    const edt = (key === 'BaseType' || key === 'EnumType') && value && (Extends || ExtendedDataType)
     return edt ? `${edt}` : undefined
   }
 

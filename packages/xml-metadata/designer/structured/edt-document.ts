@@ -1,3 +1,4 @@
+import { sameName } from '@tarn-forge/common/model-rules'
 import { listedChildren } from '../../child-order'
 import type { MetadataRecord } from '../../metadata-record'
 import { EDT_BASE_TYPES, EDT_TYPES } from '../../metadata-record'
@@ -80,6 +81,21 @@ export function changedWithEdt(
     EnumType: parent.enumType,
     BaseType: parent.baseType,
   }
+}
+
+/** Returns why the EDT can't have this type or enum, if it has another one from the EDT that it extends. */
+export function findContradiction(
+  { document, edts }: LoadedEdt,
+  key: string,
+  value: PropertyValue | undefined,
+): string | undefined {
+  const { Extends: name } = document.properties
+  const { baseType, enumType } = edts.get(`${name ?? ''}`.toLowerCase()) ?? {}
+  const reason = `EDT "${name}", which this one extends, has the`
+  if (key === 'BaseType' && baseType && baseType !== value) return `${reason} base type "${baseType}"`
+  if (key === 'EnumType' && value && enumType && !sameName(enumType, `${value}`))
+    return `${reason} enum "${enumType}"`
+  return undefined
 }
 
 /** Returns an undefined value for each property that an EDT of this base type doesn't have. */

@@ -29,7 +29,7 @@ import {
   STRUCTURED_ROOT_NODE_ID,
   TABLE_FIELD_NODE_TYPE,
 } from './documents'
-import { changedWithEdt } from './edt-document'
+import { changedWithEdt, findContradiction } from './edt-document'
 import { newElementProperties } from './enum-document'
 import { followField } from './field-references'
 import { deriveFieldType } from './field-type'
@@ -62,10 +62,8 @@ export function makeSetPropertyCommand(
     return { type: 'set-property', nodeId, key, value, previousValue: propertyValue(session, node, key) }
   }
   if (session.kind !== 'table') {
-    const parentName = session.kind === 'edt' && key === 'BaseType' ? node.properties.Extends : undefined
-    const parent = parentName && session.kind === 'edt' && session.edts.get(`${parentName}`.toLowerCase())
-    if (parent && parent.baseType !== value)
-      return refuse(`EDT "${parentName}", which this one extends, has the base type "${parent.baseType}"`)
+    const contradiction = session.kind === 'edt' && findContradiction(session, key, value)
+    if (contradiction) return refuse(contradiction)
     const isExtensible = session.kind === 'enum' && key === 'IsExtensible' && value === true
     const changes =
       session.kind === 'edt'
