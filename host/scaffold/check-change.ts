@@ -1,10 +1,11 @@
 // Refuses what the platform's compiler would reject in a new or changed element, whoever writes it.
+import { basename } from 'node:path'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { includesName, modelFolder, sameName } from '@tarn-forge/common/model-rules'
-import type { IndexModelRow } from '@tarn-forge/metadata-index/rows'
 import type { ElementReference } from '@tarn-forge/xml-metadata/new-parts'
 import { textOf } from '@tarn-forge/xml-metadata/object-tree'
 import type { AotService } from '../aot/aot-service'
+import type { ModelGraphReply } from '../aot/index-protocol'
 import { metadataAccess } from '../designer/related-elements'
 import { readFieldLists } from '../designer/table-fields'
 import type { HostContext } from '../host-context'
@@ -27,8 +28,8 @@ export type CheckChange = (change: ElementChange) => Promise<void>
 
 /**
  * Throws if a new element can't have its name, if a table gets a field that it has from an extension or an ancestor, or
- * the other way round, or if the element newly names one that its model can't use. What was there before isn't checked, nor anything that needs an index while there
- * is none.
+ * the other way round, or if the element newly names one that its model can't use. What was there before isn't checked,
+ * nor anything that needs an index while there is none.
  */
 export async function checkChange(sources: CheckSources, change: ElementChange): Promise<void> {
   const { relPath, current, proposed } = change
@@ -49,9 +50,8 @@ export async function findMissingReference(
   references: readonly ElementReference[],
 ): Promise<MissingReference | undefined> {
   if (references.length === 0) return undefined
-  const [packageFolder = '', folder = ''] = relPath.split(/[\\/]/)
   const graph = await aotIndexRequest('modelGraph').catch(() => undefined)
-  const model = graph?.ready && graph.models.find((row) => hasFolders(row, packageFolder, folder))?.name
+  const model = graph?.ready && findModelOf(graph, relPath)
   if (!model) return undefined
   const usable = extensibleModels(graph, model)
   const missing = await Promise.all(
@@ -63,6 +63,19 @@ export async function findMissingReference(
   )
   const element = missing.find((found) => found !== undefined)
   return element && { model, elementModel: element.model, elementName: element.name }
+}
+
+/** Throws if the element at `relPath` can't name the one at `other`, which is about to be created. */
+export async function checkCanName(
+  aotIndexRequest: AotService['aotIndexRequest'],
+  relPath: string,
+  other: string,
+): Promise<void> {
+  const graph = await aotIndexRequest('modelGraph').catch(() => undefined)
+  if (!graph?.ready) return
+  const [model, elementModel] = [findModelOf(graph, relPath), findModelOf(graph, other)]
+  if (!model || !elementModel || includesName(extensibleModels(graph, model), elementModel)) return
+  throw missingReferenceError({ model, elementModel, elementName: basename(other, '.xml') })
 }
 
 export function missingReferenceError(missing: MissingReference): CodedError {
@@ -97,7 +110,10 @@ async function checkNewFields(
   }
 }
 
-function hasFolders(row: IndexModelRow, packageFolder: string, folder: string): boolean {
-  const [ownPackage = ''] = row.descriptor_path.split(/[\\/]/)
-  return sameName(ownPackage, packageFolder) && sameName(modelFolder(row, ownPackage) ?? row.name, folder)
+function findModelOf({ models }: ModelGraphReply, relPath: string): string | undefined {
+  const [packageFolder = '', folder = ''] = relPath.split(/[\\/]/)
+  return models.find((row) => {
+    const [ownPackage = ''] = row.descriptor_path.split(/[\\/]/)
+    return sameName(ownPackage, packageFolder) && sameName(modelFolder(row, ownPackage) ?? row.name, folder)
+  })?.name
 }

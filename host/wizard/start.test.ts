@@ -65,6 +65,7 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
       `${viewFields('AxDataEntityViewField', 'View')}<ViewMetadata>${querySource('View', 'CarView')}</ViewMetadata>`,
     ),
     'Rival/Descriptor/Rival.xml': serializeModelDescriptor({ name: 'Rival', moduleReferences: [] }),
+    'Rival/Rival/AxMenu/Rivals.xml': '<AxMenu><Name>Rivals</Name><Elements /></AxMenu>',
     'Rival/Rival/AxEdt/Plate.xml': '<AxEdt i:type="AxEdtString"><Name>Plate</Name></AxEdt>',
     'Suite/Fleet/axclass/TAKEN.xml': '',
     'Suite/Fleet/AxEdt': 'A file in place of the folder makes the write fail.',
@@ -246,6 +247,9 @@ test('an element that the model does not reference is refused with the reference
     ok: false,
     reason: expect.stringContaining('"Fleet" does not reference model "Rival" of element "Plate"'),
     missingReference: { model: 'Fleet', elementModel: 'Rival', elementName: 'Plate' },
+  })
+  expect(await preview(menuItem('Rivals'))).toMatchObject({
+    missingReference: { model: 'Rival', elementModel: 'Fleet', elementName: 'Fresh' },
   })
 })
 

@@ -18,19 +18,24 @@ export function startWizardService(
   const core = () => (loading ??= load())
 
   async function load() {
-    const [{ createWizardCore }, { resolveExtensionPlacement }, { findNamesake }, { checkChange }] =
-      await Promise.all([
-        import('./wizard-service'),
-        import('../scaffold/scaffold-precondition'),
-        import('../scaffold/taken-names'),
-        import('../scaffold/check-change'),
-      ])
+    const [
+      { createWizardCore },
+      { resolveExtensionPlacement },
+      { findNamesake },
+      { checkCanName, checkChange },
+    ] = await Promise.all([
+      import('./wizard-service'),
+      import('../scaffold/scaffold-precondition'),
+      import('../scaffold/taken-names'),
+      import('../scaffold/check-change'),
+    ])
     return createWizardCore({
       getAotRoot: sources.getAotRoot,
       runTextTask,
       changeFiles,
       findElements: async (filter) => (await sources.aotIndexRequest('elements', filter)).elements,
       findNamesake: (wanted) => findNamesake(sources, wanted),
+      checkCanName: (relPath, other) => checkCanName(sources.aotIndexRequest, relPath, other),
       checkChange: (change) => checkChange({ ...sources, runTextTask }, change),
       resolvePlacement: (request) => resolveExtensionPlacement(request, sources),
       reindex: sources.reindexFiles,

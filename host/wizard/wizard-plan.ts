@@ -21,6 +21,8 @@ import { buildWithTypes } from './resolve-types'
 export interface PlanDeps extends MetadataAccess {
   findNamesake: FindNamesake
   checkChange: CheckChange
+  /** Rejects if an element can't name another one, which is about to be created. Both are given by their path. */
+  checkCanName(relPath: string, other: string): Promise<void>
   resolvePlacement(request: ExtensionPlacementRequest): Promise<ExtensionPlacementResult>
 }
 
@@ -83,7 +85,12 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
     }
     await refuseUnless(() => deps.checkChange({ relPath, current: null, proposed: file.xml }))
   }
-  if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(deps.runTextTask, root, params)
+  if (wizardId === 'menu') {
+    const menuAttach = await planMenuMerge(deps.runTextTask, root, params)
+    const [item] = plan.files
+    if (menuAttach && item) await refuseUnless(() => deps.checkCanName(menuAttach.relPath, item.relPath))
+    plan.menuAttach = menuAttach
+  }
   return plan
 }
 

@@ -53,12 +53,16 @@ export async function openWizardDialog(
   let isCommitting = false
   let destination: ActiveDestination | undefined
   let isDestinationKnown = false
-  /** Whether the user chose Next before the destination was known. */
+  /** Whether the user chose Next before the destination was known, or the new element's name was checked. */
   let isNextPending = false
 
   const validation = createDebounce(showIssues, VALIDATION_DELAY_MS)
   const checkNames = createNameCheck(showIssues)
-  const checkBasics = createBasicsCheck(shown, showIssues)
+  const checkBasics = createBasicsCheck(shown, () => {
+    if (!dialog.isOpen()) return
+    showIssues()
+    if (isNextPending) goToNext()
+  })
   const openAfter = createOpenAfterChoice(wizard.id)
   const rail = h('ol', { className: 'wizard-rail' })
   const issueList = h('div', { className: 'wizard-step-aggregate', role: 'status', tabIndex: -1 })
@@ -177,7 +181,7 @@ export async function openWizardDialog(
     const type = step.newElementType?.(context)
     return [
       ...issuesOf(step, context),
-      ...(type ? checkBasics({ ...context, type }) : []),
+      ...(type ? checkBasics.issuesOf({ ...context, type }) : []),
       ...checkNames(step.references?.(context) ?? []),
     ]
   }
@@ -247,6 +251,8 @@ export async function openWizardDialog(
     isNextPending = !isDestinationKnown
     if (isNextPending) return
     const issues = validateStep(step)
+    isNextPending = !hasError(issues) && checkBasics.isPending()
+    if (isNextPending) return
     if (!hasError(issues)) return enterPage(current + 1)
     for (const { fieldId = '' } of issues) reportedFields.add(controlFieldId(fieldId))
     showIssues()

@@ -4,22 +4,27 @@ import { errorIf } from './validation'
 import type { ValidationIssue } from './wizard-definition'
 
 /**
- * Returns a function that reports folders which no model has, and a name that is taken. It returns nothing until the
+ * Reports folders that no model has, and a name that is taken. `issuesOf` returns nothing while it `isPending`, until the
  * host has answered; `onAnswer` is then called.
  */
 export function createBasicsCheck({ wizard }: ContextBridge, onAnswer: () => void) {
   let checked = ''
+  let isPending = false
   let issues: ValidationIssue[] = []
 
-  return ({ model, module, name, type }: WizardBasics): ValidationIssue[] => {
-    const basics = { model, module, name, type }
-    const key = JSON.stringify(basics)
-    if (key !== checked) {
-      checked = key
-      issues = []
-      void check(basics, key)
-    }
-    return issues
+  return {
+    isPending: () => isPending,
+    issuesOf({ model, module, name, type }: WizardBasics): ValidationIssue[] {
+      const basics = { model, module, name, type }
+      const key = JSON.stringify(basics)
+      if (key !== checked) {
+        checked = key
+        isPending = true
+        issues = []
+        void check(basics, key)
+      }
+      return issues
+    },
   }
 
   async function check(basics: WizardBasics, key: string) {
@@ -27,6 +32,7 @@ export function createBasicsCheck({ wizard }: ContextBridge, onAnswer: () => voi
     const problems = await wizard.checkBasics(basics).catch(() => ({}))
     if (key !== checked) return
     issues = Object.entries(problems).flatMap(([fieldId, message]) => errorIf(true, fieldId, message))
-    if (issues.length > 0) onAnswer()
+    isPending = false
+    onAnswer()
   }
 }
