@@ -1,8 +1,9 @@
 #!/usr/bin/env node
-// Stands in for bin/SysTestConsole.17.0.exe. It "runs" the test methods that it finds in the requested classes' files.
+// Stands in for bin/SysTestConsole.17.0.exe. It "runs" the test methods that it finds in the files of the requested
+// classes and of their base classes.
 // Options: `fail` and `skip` (method names), `delayMs` per test, `stdout` and `stderr` (extra text), `exitCode`,
 // `resultXml` (the file's text, or null for no file), and `hang` (start a child after the first test and never exit).
-import { existsSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { beginCall, hangWithChild } from './lib/stand-in.mjs'
@@ -43,19 +44,28 @@ function findTests(classNames) {
   const classFolders = subfolders('..')
     .flatMap(subfolders)
     .map((model) => join(model, 'AxClass'))
-  return classNames.flatMap((className) => {
+  const testsOf = (className, derived = []) => {
     const file = classFolders.map((folder) => join(folder, `${className}.xml`)).find(existsSync)
-    return [...(file ? readFileSync(file, 'utf8') : '').matchAll(TEST_METHOD)].map((match) => {
-      const method = match[1] ?? match[2]
+    if (!file || derived.includes(file)) return []
+    const source = readFileSync(file, 'utf8')
+    const [, baseClass] = /\bclass\s+\w+\s+extends\s+(\w+)/i.exec(source) ?? []
+    const inherited = baseClass ? testsOf(baseClass, [...derived, file]) : []
+    return [
+      ...new Set([...source.matchAll(TEST_METHOD)].map((match) => match[1] ?? match[2]).concat(inherited)),
+    ]
+  }
+  return classNames.flatMap((className) =>
+    testsOf(className).map((method) => {
       const outcome = fail.includes(method) ? 'Failed' : skip.includes(method) ? 'Skipped' : 'Passed'
       return { name: `${className}.${method}`, outcome }
-    })
-  })
+    }),
+  )
 }
 
+/** Includes linked folders: packages can be linked into the store. */
 function subfolders(folder) {
-  const entries = readdirSync(folder, { withFileTypes: true })
-  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name))
+  const paths = readdirSync(folder).map((name) => join(folder, name))
+  return paths.filter((path) => statSync(path, { throwIfNoEntry: false })?.isDirectory())
 }
 
 function toResultXml(tests) {

@@ -5,13 +5,18 @@ import type { TestCaseResult, TestName, TestNodeState, TestNodeStates, TestTree 
 const OUTCOME_GLYPH = { passed: 'pass', failed: 'fail', skipped: 'stale' } as const
 const SEVERITY: Record<TestNodeState, number> = { stale: 0, pass: 1, running: 2, fail: 3 }
 
-/** Groups the index's rows by model. Models and classes are sorted by name, methods by line. */
+/** Groups the index's rows by model. Models and classes are sorted by name, methods by line, inherited ones last. */
 export function buildTestTree(rows: DiscoveredTestClass[]): TestTree {
   const tree: TestTree = { models: [], classCount: rows.length, methodCount: 0 }
   const sorted = [...rows].sort((a, b) => compare(a.model, b.model) || compare(a.name, b.name))
   for (const { model, name, filePath, baseClass, methods } of sorted) {
     if (tree.models.at(-1)?.model !== model) tree.models.push({ model, classes: [] })
-    const byLine = [...methods].sort((a, b) => (a.line ?? 0) - (b.line ?? 0) || compare(a.name, b.name))
+    const byLine = [...methods].sort(
+      (a, b) =>
+        compare(a.filePath ?? '', b.filePath ?? '') ||
+        (a.line ?? 0) - (b.line ?? 0) ||
+        compare(a.name, b.name),
+    )
     tree.models.at(-1)!.classes.push({ name, filePath, baseClass, methods: byLine })
     tree.methodCount += methods.length
   }

@@ -1,5 +1,7 @@
+import { sameName } from '@tarn-forge/common/model-rules'
 import type {
   DiscoveredTestClass,
+  DiscoveredTestMethod,
   ElementDelegate,
   ElementFilter,
   ElementQuery,
@@ -15,6 +17,8 @@ import type {
 import { allOf, type Condition, containsAny, equalsAny, likeContains } from './sql'
 import type { IndexHandle } from './store'
 import { isTestMethodName, parseParameters } from './xpp-header'
+
+type TestClassRow = Omit<DiscoveredTestClass, 'methods'> & { id: number }
 
 const DEFAULT_LIMIT = 1000
 const DEFAULT_HANDLERS = 200
@@ -192,35 +196,60 @@ export function findEventHandlers({ db }: IndexHandle, query: EventHandlerQuery)
     .all({ attribute, target, event, subTarget, limit })
 }
 
-/** Returns test classes with their test methods. `truncated` is true if there are more classes than the limit. */
+/**
+ * Returns test classes with their own and their inherited test methods. `truncated` is true if there are more classes
+ * than the limit.
+ */
 export function discoverTests(
   { db }: IndexHandle,
   { model, limit = MAX_TEST_CLASSES }: { model?: string; limit?: number } = {},
 ): { classes: DiscoveredTestClass[]; truncated: boolean } {
   const classes = db
-    .prepare<[Record<string, string | null>], Omit<DiscoveredTestClass, 'methods'> & { id: number }>(
+    .prepare<[], TestClassRow>(
       `WITH RECURSIVE tests (id, name) AS (
          SELECT id, name FROM elements WHERE base_class = 'SysTestCase'
          UNION SELECT e.id, e.name FROM tests JOIN elements e ON e.base_class = tests.name
        )
        SELECT e.id, e.model, e.name, e.file_path AS filePath, e.base_class AS baseClass
        -- CROSS JOIN fixes the join order. Otherwise SQLite scans all elements by model to avoid sorting.
-       FROM tests CROSS JOIN elements e USING (id)
-       WHERE @model IS NULL OR e.model = @model ORDER BY e.model, e.name`,
+       FROM tests CROSS JOIN elements e USING (id) ORDER BY e.model, e.name`,
     )
-    .all({ model: model ?? null })
+    .all()
   const methodsOf = db.prepare<[number], { name: string; line: number | null; is_test: number }>(
     'SELECT name, line, is_test FROM methods WHERE element_id = ? ORDER BY ordinal',
   )
+  const classesByName = new Map(classes.map((testClass) => [testClass.name.toLowerCase(), testClass]))
   const found: DiscoveredTestClass[] = []
-  for (const { id, ...testClass } of classes) {
-    const methods = methodsOf
-      .all(id)
-      .filter(({ name, is_test }) => is_test === 1 || isTestMethodName(name))
-      .map(({ name, line, is_test }) => ({ name, line, viaAttribute: is_test === 1 }))
+  for (const testClass of classes) {
+    if (model !== undefined && !sameName(testClass.model, model)) continue
+    const methods = testMethodsOf(testClass)
     if (methods.length === 0) continue
     if (found.length === limit) return { classes: found, truncated: true }
-    found.push({ ...testClass, methods })
+    const { id: _id, ...row } = testClass
+    found.push({ ...row, methods })
   }
   return { classes: found, truncated: false }
+
+  /** An override replaces the inherited method, and is a test if that is one. */
+  function testMethodsOf(testClass: TestClassRow) {
+    const methods = new Map<string, DiscoveredTestMethod & { isTest: boolean }>()
+    const visited = new Set<TestClassRow>()
+    let declaring: TestClassRow | undefined = testClass
+    while (declaring && !visited.has(declaring)) {
+      visited.add(declaring)
+      for (const { name, line, is_test } of methodsOf.all(declaring.id)) {
+        const viaAttribute = is_test === 1
+        const isTest = viaAttribute || isTestMethodName(name)
+        const override = methods.get(name.toLowerCase())
+        if (!override) {
+          const inherited = declaring === testClass ? {} : { filePath: declaring.filePath }
+          methods.set(name.toLowerCase(), { name, line, viaAttribute, ...inherited, isTest })
+        } else if (isTest && !override.isTest) Object.assign(override, { viaAttribute, isTest })
+      }
+      declaring = classesByName.get(declaring.baseClass.toLowerCase())
+    }
+    return [...methods.values()]
+      .filter(({ isTest }) => isTest)
+      .map(({ isTest: _isTest, ...method }) => method)
+  }
 }

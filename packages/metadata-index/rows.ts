@@ -165,13 +165,17 @@ export interface DiscoveredTestClass {
   /** Relative to the metadata root. */
   filePath: string
   baseClass: string
-  methods: {
-    name: string
-    /** Counted from 1. */
-    line: number | null
-    /** Recognised by the attribute `SysTestMethod` rather than by its name. */
-    viaAttribute: boolean
-  }[]
+  methods: DiscoveredTestMethod[]
+}
+
+export interface DiscoveredTestMethod {
+  name: string
+  /** Counted from 1. */
+  line: number | null
+  /** Recognised by the attribute `SysTestMethod` rather than by its name. */
+  viaAttribute: boolean
+  /** Of an inherited method: the file of the class that declares it. */
+  filePath?: string
 }
 
 export interface TierProgress {

@@ -298,11 +298,15 @@ test('delegates, event handlers and tests are found', async () => {
     ),
     BaseTest: method('setUp', 'void setUp()'),
     CustTest: method('testFind', 'void testFind()') + method('checks', '[SysTestMethod]\nvoid checks()'),
+    DerivedTest: method('Checks', 'void Checks()'),
+    EmptyTest: '',
   }
   const bases: Record<string, string> = {
     Handlers: '',
     BaseTest: 'extends SysTestCase',
     CustTest: 'extends basetest',
+    DerivedTest: 'extends CustTest',
+    EmptyTest: 'extends DerivedTest',
   }
   for (const [name, methods] of Object.entries(classes)) {
     const declaration = `<Declaration><![CDATA[class ${name} ${bases[name]} {}]]></Declaration>`
@@ -326,6 +330,41 @@ test('delegates, event handlers and tests are found', async () => {
         methods: [
           { name: 'testFind', line: 3, viaAttribute: false },
           { name: 'checks', line: 8, viaAttribute: true },
+        ],
+      },
+      {
+        model: 'Foundation',
+        name: 'DerivedTest',
+        filePath: 'Suite/Foundation/AxClass/DerivedTest.xml',
+        baseClass: 'CustTest',
+        methods: [
+          { name: 'Checks', line: 3, viaAttribute: true },
+          {
+            name: 'testFind',
+            line: 3,
+            viaAttribute: false,
+            filePath: 'Suite/Foundation/AxClass/CustTest.xml',
+          },
+        ],
+      },
+      {
+        model: 'Foundation',
+        name: 'EmptyTest',
+        filePath: 'Suite/Foundation/AxClass/EmptyTest.xml',
+        baseClass: 'DerivedTest',
+        methods: [
+          {
+            name: 'Checks',
+            line: 3,
+            viaAttribute: true,
+            filePath: 'Suite/Foundation/AxClass/DerivedTest.xml',
+          },
+          {
+            name: 'testFind',
+            line: 3,
+            viaAttribute: false,
+            filePath: 'Suite/Foundation/AxClass/CustTest.xml',
+          },
         ],
       },
     ],

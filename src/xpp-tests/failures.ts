@@ -26,10 +26,11 @@ export async function appendFailures(
       output.append(`${testNameOf(failure)}:${indented(failure.message)}\n\n`)
   for (const { className, method, reason } of failures) {
     const testClass = classes.find(({ name }) => sameName(name, className))
-    const line = testClass?.methods.find(({ name }) => sameName(name, method))?.line ?? undefined
+    const testMethod = testClass?.methods.find(({ name }) => sameName(name, method))
     const name = testNameOf({ className, method })
     if (testClass) {
-      const { filePath } = testClass
+      const filePath = testMethod?.filePath ?? testClass.filePath
+      const line = testMethod?.line ?? undefined
       output.appendLink(name, () => reportOpenFailure(filePath, opener.openAtLine(filePath, line)))
     } else output.append(name)
     output.append(reason ? ` failed:${indented(reason)}\n` : ' failed\n')

@@ -115,13 +115,13 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
   function classNode(model: string, testClass: TestClass) {
     const { name: className, filePath } = testClass
     classPaths.set(className, [...(classPaths.get(className) ?? []), [model, filePath]])
-    const children = testClass.methods.map(({ name: method, line }) => {
+    const children = testClass.methods.map(({ name: method, line, filePath: methodPath = filePath }) => {
       const key = methodKey({ className, method })
-      const openMethod = (takesFocus: boolean) => open(filePath, line ?? undefined, takesFocus)
+      const openMethod = (takesFocus: boolean) => open(methodPath, line ?? undefined, takesFocus)
       const createRow = withGlyph(key, [model, filePath], {
         key: method,
         label: method,
-        tooltip: `${method}\n${line ? `${filePath}:${line}` : filePath}`,
+        tooltip: `${method}\n${line ? `${methodPath}:${line}` : methodPath}`,
         leadingAction: runAction(`Run ${className} (results focused on ${method})`, [testClass], method),
         open: openMethod,
       })
