@@ -59,6 +59,12 @@ export interface CreateModelRequest {
   references?: string[]
 }
 
+/** Module names. */
+export interface ReferenceDiff {
+  added: string[]
+  removed: string[]
+}
+
 export interface WrittenDescriptor {
   descriptorPath: string
   moduleReferences: string[]
@@ -94,7 +100,12 @@ export interface ModelsRequests {
   'models:list': () => Result<{ models: ModelRecord[] }, { models: ModelRecord[] }>
   'models:graph': () => Result<ModelReferenceGraph, ModelReferenceGraph>
   'models:create': (request: CreateModelRequest) => Result<WrittenDescriptor>
-  'models:update': (name: string, patch: ModelDescriptorPatch) => Result<{ descriptorPath: string }>
+  /** Checks all changes, and writes them at once or none. `references` is applied to the stored ones. */
+  'models:update': (
+    name: string,
+    patch: ModelDescriptorPatch,
+    references?: ReferenceDiff,
+  ) => Result<{ descriptorPath: string }>
   /** `reference` is a model or module name; the module name is stored. */
   'models:addReference': (name: string, reference: string) => Result<AddedReference>
   'models:removeReference': (name: string, reference: string) => Result<WrittenDescriptor>

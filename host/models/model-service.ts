@@ -14,6 +14,7 @@ import type {
   DeleteModelResult,
   ModelRecord,
   ModelsChangedEvent,
+  ReferenceDiff,
   WrittenDescriptor,
 } from './channels'
 import {
@@ -51,7 +52,11 @@ export interface ModelService {
   /** Sorted by name; empty if the root has no readable descriptor. */
   list(): Promise<ModelRecord[]>
   create(request: CreateModelRequest): Promise<WrittenDescriptor>
-  update(name: string, patch: ModelDescriptorPatch): Promise<{ descriptorPath: string }>
+  update(
+    name: string,
+    patch: ModelDescriptorPatch,
+    references?: ReferenceDiff,
+  ): Promise<{ descriptorPath: string }>
   addReference(name: string, reference: string): Promise<AddedReference>
   removeReference(name: string, reference: string): Promise<WrittenDescriptor>
   /** A declined confirmation and a failing recycle bin are returned, not thrown. */
@@ -117,9 +122,12 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
         return { descriptorPath, moduleReferences, ...(warning && { warning }) }
       }),
 
-    update: (name, patch) =>
+    update: (name, parameters, references) =>
       enqueueChange(async (root, scan) => {
         const model = findMutable(scan, name)
+        const patch = references
+          ? { ...parameters, moduleReferences: withChanges(model.moduleReferences, references) }
+          : parameters
         const index = indexReferences(scan.models)
         for (const reference of patch.moduleReferences ?? []) {
           if (includesName(model.moduleReferences, reference)) continue
@@ -192,6 +200,11 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       }
     }
   }
+}
+
+function withChanges(stored: string[], { added, removed }: ReferenceDiff): string[] {
+  const kept = stored.filter((reference) => !includesName(removed, reference))
+  return [...kept, ...added.filter((reference) => !includesName(kept, reference))]
 }
 
 function findMutable({ models, damaged }: ModelScan, name: string): ModelRecord {

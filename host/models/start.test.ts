@@ -149,6 +149,7 @@ test.each<[readonly [string, ...unknown[]], string]>([
   [['models:update', 'Nope', {}], 'model "Nope" was not found'],
   [['models:update', 'C', { moduleReferences: ['A'] }], 'dependency cycle'],
   [['models:update', 'C', { moduleReferences: 'A' }], 'must be a list'],
+  [['models:update', 'B', { layer: '8' }, { added: ['A'], removed: ['C'] }], 'dependency cycle'],
   [['models:addReference', 'C', 'a'], '"A" already (transitively) references "C"'],
   [['models:addReference', 'C', 'Scm'], '"Suite" already (transitively) references "C"'],
   [['models:addReference', 'Scm', 'Foundation'], 'a model cannot reference itself ("Suite")'],
@@ -180,6 +181,15 @@ test('a reference changes only its own line, and removing it restores the file',
   })
   await request('models:removeReference', 'A', 'Platform')
   expect(read(path)).toBe(FILES[path])
+})
+
+test('an update changes parameters and references together', async () => {
+  const { request, read } = setUp()
+  const changes = { added: ['Kernel'], removed: ['b'] }
+  expect(await request('models:update', 'A', { layer: '8' }, changes)).toMatchObject({ ok: true })
+  const text = read('A/Descriptor/A.xml')
+  expect(text).toContain('<Layer>8</Layer>')
+  expect(text.match(/(?<=<d2p1:string>)\w+/g)).toEqual(['Kernel'])
 })
 
 test('concurrent changes see each other', async () => {

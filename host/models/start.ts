@@ -7,6 +7,7 @@ import { omitPrebuilt } from '../build/package-sources'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
+import type { ReferenceDiff } from './channels'
 import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } from './model-refs'
 import { createModelService, type ModelService } from './model-service'
 import { buildReferenceGraph } from './reference-graph'
@@ -120,12 +121,13 @@ function handleChanges(
   router.handle('models:create', (_from, request) =>
     toResult(() => service.create(textFieldsAndList(request, 'references')), {}),
   )
-  router.handle('models:update', (_from, name, patch) =>
+  router.handle('models:update', (_from, name, patch, references) =>
     toResult(
       () =>
         service.update(
           requireString(name, 'models:update needs a model name'),
           textFieldsAndList(patch, 'moduleReferences'),
+          references == null ? undefined : requestedDiff(references),
         ),
       {},
     ),
@@ -179,6 +181,13 @@ function requestedModel(request: unknown, channel: string): string {
   const model = optionalString(fieldsOf(request).model)
   if (!model?.trim()) throw new Error(`${channel} needs a model name`)
   return model
+}
+
+function requestedDiff(value: unknown): ReferenceDiff {
+  const { added, removed } = fieldsOf(value)
+  if (!isStringArray(added) || !isStringArray(removed))
+    throw new Error('models:update needs the added and removed references as lists of names')
+  return { added, removed }
 }
 
 /** Keeps the string fields of an argument, and `listField`, which must be a list of strings if it is present. */

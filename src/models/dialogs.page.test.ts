@@ -113,10 +113,8 @@ test('without a model list, the reason is shown and nothing can be submitted', a
   expect(await page.$('.dialog .primary:enabled')).toBeNull()
 })
 
-test('Apply stops at a refusal, and a retry does not repeat the removal', async () => {
-  await answer('models.update', { ok: true, descriptorPath: '' })
-  await answer('models.removeReference', { ok: true, descriptorPath: '', moduleReferences: [] })
-  await answer('models.addReference', { ok: false, reason: 'dependency cycle' })
+test('Apply sends all changes at once, and can be retried after a refusal', async () => {
+  await answer('models.update', { ok: false, reason: 'dependency cycle' })
   await page.evaluate(() => openUpdateModelDialog('fleet', 'parameters'))
   expect(await text(control('update-preview'))).toBe('(no changes)')
   expect(await page.$eval(control('update-customization'), (box) => (box as HTMLSelectElement).value)).toBe(
@@ -143,11 +141,13 @@ test('Apply stops at a refusal, and a retry does not repeat the removal', async 
   )
 
   await toggle('Controls')
+  await answer('models.update', { ok: true, descriptorPath: '' })
   await page.click(control('update-apply'))
   await expect.poll(() => text('.xpp-toast')).toBe('model "Fleet" updated')
-  expect([await called('models.removeReference'), await called('models.addReference')]).toEqual([
-    [['Fleet', 'Gone']],
-    [['Fleet', 'Suite']],
+  const version = { versionMajor: '1', versionMinor: '2', versionBuild: '0', versionRevision: '0' }
+  expect(await called('models.update')).toEqual([
+    ['Fleet', expect.objectContaining(version), { added: ['Suite'], removed: ['Gone'] }],
+    ['Fleet', expect.objectContaining(version), { added: [], removed: ['Gone'] }],
   ])
 })
 

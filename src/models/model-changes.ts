@@ -1,6 +1,6 @@
 import { includesName } from '@tarn-forge/common/model-rules'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
-import type { ModelRecord } from '../../host/models/channels'
+import type { ModelRecord, ReferenceDiff } from '../../host/models/channels'
 
 /** The values of the Parameters tab, as typed. */
 export interface ModelParameters {
@@ -12,11 +12,6 @@ export interface ModelParameters {
   customization: string
   /** Major, minor, build and revision. */
   version: string[]
-}
-
-export interface ReferenceDiff {
-  added: string[]
-  removed: string[]
 }
 
 const TEXT_FIELDS = ['displayName', 'description', 'publisher', 'layer', 'customization'] as const

@@ -1,6 +1,3 @@
-import type { Result } from '@tarn-forge/common/ipc-result'
-import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
-import type { ContextBridge } from '../../host/bridge/channels'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -40,8 +37,6 @@ export async function openUpdateModelDialog(
   })
   /** The model as it was when the form was filled; the preview compares against it. */
   let loaded: ModelRecord | undefined
-  /** The same model with the references that a partly failed Apply has already saved. */
-  let saved: ModelRecord | undefined
   let isApplying = false
 
   const models = await picker.load(dialog, preselected)
@@ -50,8 +45,7 @@ export async function openUpdateModelDialog(
   loadModelIntoForm(models)
 
   function loadModelIntoForm(models: ModelRecord[]) {
-    saved = models.find(({ name, microsoft }) => name === picker.control.value && !microsoft)!
-    loaded = { ...saved }
+    loaded = models.find(({ name, microsoft }) => name === picker.control.value && !microsoft)!
     parameters.load(loaded)
     references.load(loaded, models)
     dialog.status.clear()
@@ -66,16 +60,16 @@ export async function openUpdateModelDialog(
   }
 
   async function applyModelUpdate() {
-    if (!loaded || !saved) return
-    const model = saved
+    if (!loaded) return
+    const { name, moduleReferences } = loaded
     const patch = parameters.patch()
     const problem = parameters.firstProblem(patch)
     if (problem) return dialog.showFailure(problem.message, problem.control)
 
-    const { added } = referenceDiff(loaded.moduleReferences, references.references())
+    const changes = referenceDiff(moduleReferences, references.references())
     isApplying = true
     const result = await dialog.whileBusy(apply, 'applying…', () =>
-      saveChanges(shown, model, patch, references.references()).catch(ipcFailure('update failed')),
+      shown.models.update(name, patch, changes).catch(ipcFailure('update failed')),
     )
     isApplying = false
     if (!result.ok) {
@@ -83,36 +77,10 @@ export async function openUpdateModelDialog(
       return dialog.showFailure(result.reason)
     }
     dialog.close()
+    const { added } = changes
     const consequence = added.length > 0 ? ` — future builds order after ${added.join(', ')}` : ''
-    showToast(`model "${model.name}" updated${consequence}`)
+    showToast(`model "${name}" updated${consequence}`)
   }
-}
-
-/**
- * Sends the changes one by one and stops at the first refusal. It keeps `model.moduleReferences` up to date, so that
- * a retry doesn't remove a reference twice, which the host would refuse.
- */
-async function saveChanges(
-  { models }: ContextBridge,
-  model: ModelRecord,
-  patch: ModelDescriptorPatch,
-  references: string[],
-): Promise<Result> {
-  const { added, removed } = referenceDiff(model.moduleReferences, references)
-  if (Object.keys(patch).length > 0) {
-    const result = await models.update(model.name, patch)
-    if (!result.ok) return result
-  }
-  const steps = [
-    ...removed.map((entry) => () => models.removeReference(model.name, entry)),
-    ...added.map((entry) => () => models.addReference(model.name, entry)),
-  ]
-  for (const step of steps) {
-    const result = await step()
-    if (!result.ok) return result
-    model.moduleReferences = result.moduleReferences
-  }
-  return { ok: true }
 }
 
 /** Returns a row of buttons, one for each labelled panel; each shows its panel and hides the others. */
