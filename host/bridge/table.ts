@@ -273,6 +273,7 @@ export const bridgeTable = {
     setActive: request('env:set-active'),
     upsert: request('env:upsert'),
     acquireMetadata: change('env:acquire-metadata', 'environment'),
+    cancelAcquire: request('env:cancel-acquire'),
   },
   projects: {
     state: request('projects:state'),

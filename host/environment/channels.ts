@@ -48,4 +48,6 @@ export interface EnvironmentRequests {
   'env:acquire-metadata': (
     sourceUrl: string,
   ) => ErrorResult<{ root: string; entries: number; keptFolder?: string }>
+  /** Ends the running "env:acquire-metadata", which then fails. Has no effect once the metadata is installed. */
+  'env:cancel-acquire': () => void
 }

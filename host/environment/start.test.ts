@@ -88,6 +88,20 @@ test('one download runs at a time, can be retried, and becomes the root', async 
   expect(switches).toEqual([{ root, configId: null }])
 })
 
+test('a cancelled download changes neither the profile nor the root', async () => {
+  const host = rootSwitchHost({ environmentProfiles: [ude], activeEnvironmentProfile: 'cloud' })
+  startEnvironmentService(host, followSettings(host), {
+    async acquire({ signal }) {
+      await host.request('env:cancel-acquire')
+      signal?.throwIfAborted()
+      return expect.unreachable()
+    },
+  })
+  const error = 'the metadata download was canceled'
+  expect(await host.request('env:acquire-metadata', SOURCE)).toEqual({ ok: false, error })
+  expect([host.settings.load().environmentProfiles, host.switches]).toEqual([[ude], []])
+})
+
 test('the question before a download names the files that it replaces, also after a switch', async () => {
   const host = rootSwitchHost({ environmentProfiles: [local, ude], activeEnvironmentProfile: 'cloud' })
   const showMessage = vi.fn(async (_options: MessageOptions) => {

@@ -33,7 +33,7 @@ export function startEnvironmentService(
 ): void {
   const log = (line: string) => status.logLine('aot', line)
   const printSwitch = (root: string) => console.log(`[env] active profile re-rooted to ${root}`)
-  let isAcquiring = false
+  let acquiring: AbortController | undefined
 
   const initial = openContext.current().environment
   console.log(`[env] active profile: ${initial.kind} (${initial.name})`)
@@ -66,19 +66,22 @@ export function startEnvironmentService(
     toErrorResult(() => acquireForActiveProfile(optionalString(source) ?? '')),
   )
 
+  router.handle('env:cancel-acquire', () => acquiring?.abort(new Error('the metadata download was canceled')))
+
   async function acquireForActiveProfile(sourceUrl: string) {
     const { kind, name, metadataRoot } = openContext.current().environment
     if (kind !== 'ude') throw new Error('metadata acquisition only applies to ude profiles')
     const refusal = sourceUrlRefusal(sourceUrl)
     if (refusal) throw new Error(refusal)
-    if (isAcquiring) throw new Error('a metadata download is already running')
-    isAcquiring = true
+    if (acquiring) throw new Error('a metadata download is already running')
+    acquiring = new AbortController()
     try {
       const { root, entries, keptFolder } = await acquire({
         sourceUrl,
         log,
         changeFiles,
         confirmReplacing,
+        signal: acquiring.signal,
         // Archives of different environments often have the same name.
         isTaken: (folder) => belongsToOthers(settings.load(), folder, metadataRoot),
       })
@@ -88,7 +91,7 @@ export function startEnvironmentService(
       log(`ude metadata acquisition failed: ${messageOf(error)}`)
       throw error
     } finally {
-      isAcquiring = false
+      acquiring = undefined
     }
   }
 

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -136,6 +136,24 @@ test('metadata of another environment stays, and a number is added to the new fo
   const { done, list } = acquire(valid, { isTaken: async (folder) => /meta(-2)?$/.test(folder) })
   await done
   expect([list(), list('meta')]).toEqual([['_downloads', 'meta', 'meta-3'], ['old.txt']])
+})
+
+test('a cancelled download leaves the older installation and its archive', async () => {
+  const assetsBaseDir = tempFolder({ 'meta/old.txt': '', '_downloads/meta.zip': 'older' })
+  const controller = new AbortController()
+  const download = async (_url: string, destination: string) => {
+    writeFileSync(destination, valid)
+    controller.abort(new Error('canceled'))
+  }
+  await expect(acquire('', { assetsBaseDir, signal: controller.signal, download }).done).rejects.toThrow(
+    'canceled',
+  )
+  expect(['', '_downloads', 'meta'].map((folder) => visibleNames(join(assetsBaseDir, folder)))).toEqual([
+    ['_downloads', 'meta'],
+    ['meta.zip'],
+    ['old.txt'],
+  ])
+  expect(readFileSync(join(assetsBaseDir, '_downloads/meta.zip'), 'utf8')).toBe('older')
 })
 
 const evil = tampered(await zipArchive({ ...packageIn(''), 'xx/evil.txt': '' }), 'xx/evil', '../evil')

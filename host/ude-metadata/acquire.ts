@@ -31,10 +31,12 @@ export interface AcquireOptions {
   confirmReplacing(folder: string, ownFiles: string[]): Promise<boolean>
   /** Returns whether the folder belongs to another environment. A number is then added to its name. */
   isTaken?(folder: string): Promise<boolean>
+  /** Ends the download and whatever follows it, up to the installation itself. */
+  signal?: AbortSignal
   assetsBaseDir?: string
   /** The name of the installed folder; by default the last segment of the URL's path. */
   folderName?: string
-  download?: (url: string, destination: string) => Promise<void>
+  download?: (url: string, destination: string, signal?: AbortSignal) => Promise<void>
   log?: Log
   minFreeBytes?: number
   /** Returns the free bytes on a folder's drive. */
@@ -66,13 +68,14 @@ const waiting = new Map<string, Unpacked>()
 
 /**
  * Downloads a metadata archive and installs it in the assets folder, completely or not at all. An older installation
- * of the same name survives every failure. The archive is always kept.
+ * of the same name survives every failure and a cancel. A complete archive is always kept.
  */
 export async function acquireUdeMetadata({
   sourceUrl,
   changeFiles,
   confirmReplacing,
   isTaken = async () => false,
+  signal,
   assetsBaseDir = defaultUdeAssetsBaseDir(),
   folderName = defaultFolderName(sourceUrl),
   download = realUdeDownload,
@@ -94,19 +97,29 @@ export async function acquireUdeMetadata({
   if (ownFiles?.length && !(await confirmReplacing(folder, ownFiles)))
     throw new Error(`canceled; ${folder} was left as it is`)
 
+  signal?.throwIfAborted()
   const unpacked = (await takeWaiting(folder, sourceUrl, log)) ?? (await downloadAndUnpack())
-  const keptFolder = await install(unpacked, folder, changeFiles, log)
+  const keptFolder = await install(unpacked, folder, changeFiles, log, signal)
   log(`${LOG_PREFIX} metadata ready at ${folder}`)
   return { root: packagesFolderOf(folder), zipPath, entries: unpacked.entries, keptFolder }
 
   async function downloadAndUnpack(): Promise<Unpacked> {
     await assertSufficientDiskSpace(assets, minFreeBytes, statfs, log)
     log(`${LOG_PREFIX} downloading ${withoutUrlSecrets(sourceUrl)}`)
-    await download(sourceUrl, zipPath)
+    const partPath = `${zipPath}.part`
+    try {
+      await download(sourceUrl, partPath, signal)
+      signal?.throwIfAborted()
+    } catch (error) {
+      await remove(partPath, log)
+      signal?.throwIfAborted()
+      throw error
+    }
+    await retryRename(partPath, () => rename(partPath, zipPath))
     await assertLooksLikeZip(zipPath)
     const staging = stagingFolderFor(folder)
     try {
-      return { sourceUrl, staging, ...(await unpack(zipPath, staging, log)) }
+      return { sourceUrl, staging, ...(await unpack(zipPath, staging, log, signal)) }
     } catch (error) {
       await remove(staging, log)
       throw error
@@ -147,8 +160,8 @@ async function takeWaiting(folder: string, sourceUrl: string, log: Log): Promise
   return unpacked
 }
 
-async function unpack(zipPath: string, staging: string, log: Log) {
-  const entries = await extractZip(zipPath, staging)
+async function unpack(zipPath: string, staging: string, log: Log, signal?: AbortSignal) {
+  const entries = await extractZip(zipPath, staging, signal)
   const packages = await findPackagesFolder(staging)
   const check = await validateMetadataRootCandidate(packages ?? staging)
   const problem = check.ok ? 'no folder holds packages' : check.reason
@@ -161,12 +174,21 @@ async function unpack(zipPath: string, staging: string, log: Log) {
 }
 
 /** Returns where the older installation is, if it is kept. */
-async function install(unpacked: Unpacked, folder: string, changeFiles: ChangeFiles, log: Log) {
+async function install(
+  unpacked: Unpacked,
+  folder: string,
+  changeFiles: ChangeFiles,
+  log: Log,
+  signal?: AbortSignal,
+) {
   const previous = previousFolderFor(folder)
   try {
     await withoutWatches(folder, () =>
       retryRename(unpacked.content, () =>
-        changeFiles(() => replaceFolder(unpacked.content, folder, previous)),
+        changeFiles(() => {
+          signal?.throwIfAborted()
+          replaceFolder(unpacked.content, folder, previous)
+        }),
       ),
     )
   } catch (error) {

@@ -5,14 +5,18 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
 
 /** Streams the response to a file, following redirects. After an error status no file is written. */
-export async function realUdeDownload(sourceUrl: string, destination: string): Promise<void> {
+export async function realUdeDownload(
+  sourceUrl: string,
+  destination: string,
+  signal?: AbortSignal,
+): Promise<void> {
   try {
-    const response = await fetch(requestFor(sourceUrl))
+    const response = await fetch(requestFor(sourceUrl), { signal })
     if (!response.ok || !response.body) {
       await response.body?.cancel()
       throw new Error(`download failed: HTTP ${response.status} from ${withoutUrlSecrets(sourceUrl)}`)
     }
-    await pipeline(response.body, createWriteStream(destination))
+    await pipeline(response.body, createWriteStream(destination), { signal })
   } catch (error) {
     if (!(error instanceof TypeError)) throw error
     throw new Error(`download failed: ${messageOf(error)}`, { cause: error })

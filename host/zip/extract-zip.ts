@@ -17,7 +17,7 @@ const writeSmallFile = promisify(writeFileWithCallback)
  * Unpacks an archive into a folder and returns the number of its entries. Links are skipped. After a failure no
  * write is still running, and the caller removes what was unpacked.
  */
-export async function extractZip(zipPath: string, folder: string): Promise<number> {
+export async function extractZip(zipPath: string, folder: string, signal?: AbortSignal): Promise<number> {
   const createdFolders = new Set<string>()
   const writes = createWriteQueue()
   let count = 0
@@ -31,6 +31,7 @@ export async function extractZip(zipPath: string, folder: string): Promise<numbe
   await createFolder(folder)
   try {
     for await (const entry of readZip(zipPath)) {
+      signal?.throwIfAborted()
       count++
       const target = targetOf(entry, folder)
       if (entry.kind === 'link') continue

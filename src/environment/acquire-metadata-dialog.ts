@@ -1,4 +1,5 @@
 import { failedWith } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
@@ -6,7 +7,7 @@ import { formButton } from '../widgets/buttons'
 import { createTextField } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 
-/** Has the host download the active UDE profile's metadata. Closing the dialog does not stop the download. */
+/** Has the host download the active UDE profile's metadata. Closing the dialog cancels the download. */
 export function openAcquireMetadataDialog(onAcquired: () => void): void {
   const shown = bridge.asShown()
   const source = createTextField('Source URL', {
@@ -21,7 +22,11 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
     content: [source.element],
     buttons: [runButton, formButton('Cancel', { onclick: () => dialog.close() })],
     submitOnEnter: true,
+    onClose() {
+      if (isRunning) bridge.env.cancelAcquire().catch(reportUnexpected)
+    },
   })
+  let isRunning = false
   const { dataset } = dialog.status.element
 
   async function acquire() {
@@ -30,9 +35,11 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
     if (refusal) return fail(refusal, source.control)
 
     dataset.phase = 'running'
+    isRunning = true
     const result = await dialog.whileBusy(runButton, 'downloading + extracting metadata zip…', () =>
       shown.env.acquireMetadata(url).catch(failedWith),
     )
+    isRunning = false
     if (!result.ok) return fail(result.error || 'metadata acquisition failed')
     dataset.phase = 'done'
     const { entries, root, keptFolder } = result

@@ -133,7 +133,7 @@ test('a new profile is validated in the page and holds only the fields of its ki
   await expectText(':focus', 'UDEcloudhttps://org')
 })
 
-test('a download needs an https URL, and its failure is shown even after the dialog was closed', async () => {
+test('a download needs an https URL, and closing the dialog cancels it', async () => {
   await listWith('cloud')
   await openPicker()
   await click('#env-picker-acquire')
@@ -141,6 +141,7 @@ test('a download needs an https URL, and its failure is shown even after the dia
   await expectText('#env-acquire-progress', 'metadata source must be an https URL, got "(empty)"')
 
   await page.evaluate(() => {
+    answers['env.cancelAcquire'] = undefined
     answers['env.acquireMetadata'] = new Promise((resolve) =>
       window.addEventListener('offline', () => resolve({ ok: false, error: 'offline' })),
     )
@@ -152,4 +153,5 @@ test('a download needs an https URL, and its failure is shown even after the dia
   await page.evaluate(() => window.dispatchEvent(new Event('offline')))
   await expectText('.xpp-toast.error', 'offline')
   expect(await host.called('env.acquireMetadata')).toEqual([['https://host/a.zip']])
+  expect(await host.called('env.cancelAcquire')).toEqual([[]])
 })
