@@ -31,8 +31,11 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-/** A stand-in for Windows PowerShell that reads the path and reports errors in the same way. */
+/** A stand-in for Windows PowerShell that reads the paths and reports errors in the same way. */
 const POWERSHELL = `#!/bin/sh
+case "$XPP_RECYCLE_REAL_PATH" in
+  */share/*) printf 'this drive has none' >&2; exit 1;;
+esac
 case "$XPP_RECYCLE_PATH" in
   *.asks) sleep 100;;
   *.locked) printf 'Größe is in use' >&2; exit 1;;
@@ -40,9 +43,15 @@ case "$XPP_RECYCLE_PATH" in
 esac`
 
 test.skipIf(process.platform === 'win32')('on Windows, PowerShell recycles and reports errors', async () => {
-  const folder = tempFolder({ powershell: POWERSHELL, 'a & b/x': '', 'x.locked': '', 'x.asks': '' })
+  const folder = tempFolder({
+    powershell: POWERSHELL,
+    'a & b/x': '',
+    'x.locked': '',
+    'x.asks': '',
+    'share/x': '',
+  })
   chmodSync(join(folder, 'powershell'), 0o755)
-  symlinkSync(folder, join(folder, 'link'))
+  symlinkSync(join(folder, 'share'), join(folder, 'link'))
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
   onTestFinished(() => void vi.unstubAllEnvs())
   const remove = (name: string) => moveToRecycleBin(join(folder, name), 'win32')
@@ -53,5 +62,6 @@ test.skipIf(process.platform === 'win32')('on Windows, PowerShell recycles and r
     'x.asks, or something in it, seems to be open in another program',
   )
   await expect(remove('link')).rejects.toThrow('it takes no links')
-  expect(readdirSync(folder).sort()).toEqual(['link', 'powershell', 'x.asks', 'x.locked'])
+  await expect(remove('link/x')).rejects.toThrow('this drive has none')
+  expect(readdirSync(folder).sort()).toEqual(['link', 'powershell', 'share', 'x.asks', 'x.locked'])
 })

@@ -1,4 +1,4 @@
-import { cp, lstat, mkdir, rename, writeFile } from 'node:fs/promises'
+import { cp, lstat, mkdir, realpath, rename, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join, parse, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
@@ -29,25 +29,30 @@ export async function moveToRecycleBin(
   else await moveToTrash(item)
 }
 
-// The path is passed in an environment variable to avoid injection. Windows silently deletes for good what the recycle
+// The paths are passed in environment variables to avoid injection. Windows silently deletes for good what the recycle
 // bin doesn't take, so the script rejects that: drives without one, a bin that is switched off, and items above its size.
+// A drive made by `subst` has no volume, and so no bin. In a linked folder, the drive of its target counts as well.
 const WINDOWS_SCRIPT = String.raw`
 try {
   $path = $env:XPP_RECYCLE_PATH
-  $root = [IO.Path]::GetPathRoot($path)
-  if ($root.StartsWith('\\') -or ([IO.DriveInfo]$root).DriveType -ne 'Fixed') { throw 'this drive has none' }
   $size = 0
   try {
-    $explorer = 'HKCU:\Software\Microsoft\Windows\CurrentVersion'
-    $policy = Get-ItemProperty ($explorer + '\Policies\Explorer') -ErrorAction SilentlyContinue
-    $volume = [regex]::Match([string](mountvol $root /L), '\{.+\}').Value
-    $bin = Get-ItemProperty ($explorer + '\Explorer\BitBucket\Volume\' + $volume) -ErrorAction SilentlyContinue
     if ([IO.Directory]::Exists($path)) {
       foreach ($file in ([IO.DirectoryInfo]$path).EnumerateFiles('*', 'AllDirectories')) { $size += $file.Length }
     } else { $size = ([IO.FileInfo]$path).Length }
   } catch {}
-  if ($policy.NoRecycleFiles -eq 1 -or $bin.NukeOnDelete -eq 1) { throw 'it is switched off' }
-  if ($bin.MaxCapacity -and $size -gt $bin.MaxCapacity * 1MB) { throw 'it is too small for this' }
+  $explorer = 'HKCU:\Software\Microsoft\Windows\CurrentVersion'
+  $policy = Get-ItemProperty ($explorer + '\Policies\Explorer') -ErrorAction SilentlyContinue
+  if ($policy.NoRecycleFiles -eq 1) { throw 'it is switched off' }
+  foreach ($place in $path, $env:XPP_RECYCLE_REAL_PATH) {
+    $root = [IO.Path]::GetPathRoot($place)
+    if ($root.StartsWith('\\') -or ([IO.DriveInfo]$root).DriveType -ne 'Fixed') { throw 'this drive has none' }
+    $volume = [regex]::Match([string](& ([Environment]::SystemDirectory + '\mountvol.exe') $root /L), '\{.+\}').Value
+    if (!$volume) { throw 'this drive has none' }
+    $bin = Get-ItemProperty ($explorer + '\Explorer\BitBucket\Volume\' + $volume) -ErrorAction SilentlyContinue
+    if ($bin.NukeOnDelete -eq 1) { throw 'it is switched off' }
+    if ($bin.MaxCapacity -and $size -gt $bin.MaxCapacity * 1MB) { throw 'it is too small for this' }
+  }
   [void][Reflection.Assembly]::LoadWithPartialName('Microsoft.VisualBasic')
   $fileSystem = [Microsoft.VisualBasic.FileIO.FileSystem]
   if ([IO.Directory]::Exists($path)) {
@@ -62,7 +67,10 @@ try {
 
 /** If the item is in use, Windows may ask about it in a dialog that nobody sees. Ending PowerShell declines. */
 async function recycleOnWindows(path: string, timeoutMs: number) {
-  const result = await runPowerShell(WINDOWS_SCRIPT, { env: { XPP_RECYCLE_PATH: path }, timeoutMs })
+  // The links of some RAM disks can't be resolved.
+  const realPath = await realpath(path).catch(() => path)
+  const env = { XPP_RECYCLE_PATH: path, XPP_RECYCLE_REAL_PATH: realPath }
+  const result = await runPowerShell(WINDOWS_SCRIPT, { env, timeoutMs })
   if (result.outcome === 'timed-out')
     throw new Error(`${basename(path)}, or something in it, seems to be open in another program`)
   assertSuccess(result)
