@@ -17,11 +17,15 @@ interface Holder {
   isQuitting(): boolean
 }
 
+/** What became of the notification when another process holds the lock; "denied" if that one runs as administrator. */
+type Held = 'notified' | 'denied'
+type Release = () => void
+
 /**
  * Locks the data folder for this process and returns a function that releases it. If another process holds the lock,
- * notifies that process and returns null. The lock is a socket; connecting to it is the notification.
+ * notifies that process. The lock is a socket; connecting to it is the notification.
  */
-export async function claimDataFolder(dataFolder: string, holder: Holder): Promise<(() => void) | null> {
+export async function claimDataFolder(dataFolder: string, holder: Holder): Promise<Release | Held> {
   const identity = isWindows ? dataFolder.toLowerCase() : dataFolder
   const name = `tarn-forge-${createHash('sha256').update(identity).digest('hex').slice(0, 16)}`
   if (isWindows) return claim(`\\\\.\\pipe\\${name}`, holder)
@@ -32,17 +36,18 @@ export async function claimDataFolder(dataFolder: string, holder: Holder): Promi
   return claim(path, holder).catch(() => claim(pathElsewhere, holder))
 }
 
-async function claim(address: string, holder: Holder): Promise<(() => void) | null> {
+async function claim(address: string, holder: Holder): Promise<Release | Held> {
   for (;;) {
     const release = await listen(address, holder)
     if (release) return release
-    if (await isHeld(address)) return null
+    const held = await notifyHolder(address)
+    if (held) return held
     // A Windows named pipe disappears with its process, so it is never stale.
     if (!isWindows) await removeStaleSocket(address)
   }
 }
 
-function listen(address: string, { onSecondStart, isQuitting }: Holder): Promise<(() => void) | null> {
+function listen(address: string, { onSecondStart, isQuitting }: Holder): Promise<Release | null> {
   return new Promise((resolve, reject) => {
     const waiting = new Set<Socket>()
     const server = createServer((socket) => {
@@ -67,17 +72,19 @@ function listen(address: string, { onSecondStart, isQuitting }: Holder): Promise
   })
 }
 
-/** Returns whether a process is listening on the address. If it is quitting, waits until it has gone. */
-function isHeld(address: string): Promise<boolean> {
+/** Returns null if no process is listening on the address. If one is quitting, waits until it has gone. */
+function notifyHolder(address: string): Promise<Held | null> {
   return new Promise((resolve) => {
     const socket = connect(address)
     let isQuitting = false
     socket.on('data', () => {
       isQuitting = true
     })
-    socket.on('end', () => resolve(!isQuitting))
-    // On Windows, a pipe created by an elevated process denies access to others, but it is still in use.
-    socket.on('error', (error) => resolve(isWindows && !isQuitting && !isMissing(error)))
+    socket.on('end', () => resolve(isQuitting ? null : 'notified'))
+    socket.on('error', (error) => {
+      const isInUse = isWindows ? !isMissing(error) : errorCode(error) === 'EACCES'
+      resolve(isInUse && !isQuitting ? 'denied' : null)
+    })
   })
 }
 
@@ -93,6 +100,6 @@ async function removeStaleSocket(address: string) {
     if (isMissing(error)) return
     throw error
   }
-  if (await isHeld(renamed)) renameSync(renamed, address)
+  if (await notifyHolder(renamed)) renameSync(renamed, address)
   else removePathSync(renamed)
 }

@@ -67,7 +67,9 @@ export async function startDesktopShell({
     onSecondStart: activated.emit,
     isQuitting: () => isQuitting(),
   })
-  if (!release) throw new Error('Tarnforge is running already; its window comes to the front.')
+  if (release === 'notified') throw new Error('Tarnforge is running already; its window comes to the front.')
+  if (release === 'denied')
+    throw new Error('Tarnforge is running already, as administrator. Please switch to its window yourself.')
   const profileFolder = await moveToLocalFolder(folders)
 
   const server = await startPageServer(resolve(pageFolder))
