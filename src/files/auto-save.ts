@@ -32,8 +32,7 @@ export function startAutoSave(documents: Documents): void {
   function save(model: TextModel) {
     if (model.isDisposed()) return
     const uri = model.uri.toString()
-    // Don't silently recreate a file that was deleted.
-    if (!isOn || !documents.isUriDirty(uri) || documents.isDeleted(model)) return
+    if (!isOn || !documents.isUriDirty(uri)) return
     documents.saveEditorModel(model).catch((error) => {
       if (!reportedFailures.has(uri)) showSaveFailure(fileBaseName(model.uri.path), error)
       reportedFailures.add(uri)

@@ -7,7 +7,7 @@ import { textHash } from '@tarn-forge/common/text-hash'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
-import { fileUriToPath } from '../editor/file-uri'
+import { fileBaseName, fileUriToPath } from '../editor/file-uri'
 import { replaceText } from './replace-text'
 import { sampleDocument } from './sample-document'
 
@@ -27,6 +27,8 @@ export interface Documents {
   diskHash(model: TextModel): string
   /** Whether the document's file has been deleted. */
   isDeleted(model: TextModel): boolean
+  /** Whether a save would bring back a deleted file. A document opened for a file yet to be created has none. */
+  wouldRestoreFile(model: TextModel): boolean
   /** After a rename, transfers the state of `model` to `next`, which has the same text and the new URI. */
   transferState(model: TextModel, next: TextModel): void
   /** Runs `work` after the document's pending writes. Saves that start meanwhile wait for it. */
@@ -37,9 +39,10 @@ export interface Documents {
   notifyWritten(uri: string, text: string): void
   /**
    * Saves the document, or rejects with the reason. Edits made during the save keep the document dirty.
-   * If another program has changed the file, the save fails unless `overwrite` is set.
+   * If another program has changed the file, the save fails unless `overwrite` is set. A deleted file is restored only
+   * with one of the options.
    */
-  saveEditorModel(model: TextModel, options?: { overwrite?: boolean }): Promise<void>
+  saveEditorModel(model: TextModel, options?: SaveOptions): Promise<void>
   /** Resolves when all pending writes have finished, or after a timeout. */
   waitForWrites(): Promise<unknown>
   /** Replaces the document's text with the file's content; rejects if the file can't be read. */
@@ -60,6 +63,12 @@ export interface Documents {
   /** Fires when a document becomes dirty or clean. Disposing a dirty document counts as becoming clean. */
   onDidChangeDirty(listener: (uri: string, dirty: boolean) => void): () => void
   onDidChangeDeleted(listener: (uri: string, deleted: boolean) => void): () => void
+}
+
+export interface SaveOptions {
+  overwrite?: boolean
+  /** Also creates a deleted file again. Set this only if the user has asked to save this very document. */
+  restoreFile?: boolean
 }
 
 /** The last known state of a document's file. */
@@ -83,6 +92,9 @@ interface DiskState {
 
 /** If a write hangs, closing a document asks for confirmation after this time instead of waiting. */
 const PENDING_WRITES_TIMEOUT_MS = 1000
+
+/** The last known text of a file that has never existed. */
+const EMPTY_HASH = textHash('')
 
 export function createDocuments(): Documents {
   const tracked = new Map<TextModel, DiskState>()
@@ -149,11 +161,15 @@ export function createDocuments(): Documents {
     deletedChanged.emit(model.uri.toString(), isDeleted)
   }
 
-  async function write(disk: DiskState, overwrite: boolean) {
+  const wouldRestoreFile = ({ deleted, hash }: DiskState) => deleted && hash !== EMPTY_HASH
+
+  async function write(disk: DiskState, { overwrite = false, restoreFile = false }: SaveOptions) {
     const { model } = disk
     const uri = model.uri.toString()
     // An earlier queued write may already have saved the latest text, or the document may have been closed.
     if (model.isDisposed() || (!dirty.has(uri) && !disk.deleted && !overwrite)) return
+    if (wouldRestoreFile(disk) && !restoreFile && !overwrite)
+      throw new Error(`${fileBaseName(model.uri.path)} was deleted; Save creates it again`)
     // Undo must be able to return to the saved text.
     model.pushStackElement()
     const text = model.getValue()
@@ -231,6 +247,7 @@ export function createDocuments(): Documents {
     dirtyModels: () => [...dirty.values()],
     diskHash: (model) => track(model).hash,
     isDeleted: (model) => tracked.get(model)?.deleted === true,
+    wouldRestoreFile: (model) => wouldRestoreFile(track(model)),
     transferState(model, next) {
       // Share the state object, since a write of the old document may still be pending.
       const disk = track(model)
@@ -253,12 +270,12 @@ export function createDocuments(): Documents {
       saved.emit(uri)
     },
     runBetweenWrites: (model, work) => track(model).enqueueWrite(work),
-    async saveEditorModel(model, { overwrite = false } = {}) {
+    async saveEditorModel(model, options = {}) {
       const disk = track(model)
       for (;;) {
         const { model: written } = disk
         try {
-          return await disk.enqueueWrite(() => write(disk, overwrite))
+          return await disk.enqueueWrite(() => write(disk, options))
         } catch (error) {
           // If the file was renamed meanwhile, its text is saved under the new name.
           if (disk.model === written) throw error

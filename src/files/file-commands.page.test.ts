@@ -338,7 +338,7 @@ test('a save that a rename of the file or the element overtakes writes the new f
   ])
 })
 
-test('a deleted file is marked on its tab, and only a manual save recreates it', async () => {
+test('a deleted file is marked on its tab, and only Save or the question on closing creates it again', async () => {
   const deleted = () =>
     page.$$eval('.editor-tab.deleted', (all) => all.map((tab) => tab.getAttribute('title')))
   await page.evaluate(() => void delete disk.cid)
@@ -348,9 +348,29 @@ test('a deleted file is marked on its tab, and only a manual save recreates it',
   await type('1', 'cid')
   await choose('files.onAutoSaveChanged', true)
   await advanceClock(page, 1100)
+  expect(await toast()).toBe('could not save cid: it was deleted; Save creates it again')
+  await choose('file.onMenuSaveAll')
+  expect(await toast()).toBe('not saved, because the file was deleted: cid. Save creates it again')
+  await choose('build.onSaveDirty', { token: 7 })
+  expect(await called('build.saveDirtyDone')).toEqual([[7, 0, ['cid']]])
   expect(await files()).toEqual({ ann: 'ann', bob: 'bob' })
   await choose('file.onMenuSave')
   expect([(await files()).cid, await deleted()]).toEqual(['1cid', []])
+
+  await page.evaluate(() => void delete disk.cid)
+  await choose('fsops.onChanged', { parent: '' })
+  await type('2', 'cid')
+  await answer('files.confirm', SAVE)
+  expect(await page.evaluate(() => (window as LeaveQuestion).__tarnForgeMayLeave!())).toBe(true)
+  expect((await files()).cid).toBe('21cid')
+})
+
+test('a document opened for a file that is yet to be created is saved like any other', async () => {
+  await page.evaluate(() => groups.openInActiveGroup('file:///dan', 'dan', '', 'xpp'))
+  await type('new', 'dan')
+  await settle(page)
+  await choose('file.onMenuSaveAll')
+  expect((await files()).dan).toBe('new')
 })
 
 test('Revert asks before it drops changes, and undo brings them back', async () => {

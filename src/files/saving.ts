@@ -1,5 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { listNames } from '@tarn-forge/common/truncate'
 import type * as Monaco from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
@@ -7,7 +8,7 @@ import type { EditorGroups } from '../editor/editor-groups'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath, isSameUri, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
-import { type Documents, hasFile } from './documents'
+import { type Documents, hasFile, type SaveOptions } from './documents'
 
 export interface SavingHost {
   monaco: typeof Monaco
@@ -32,7 +33,10 @@ export interface Saving {
   save(model: TextModel): Promise<boolean>
   /** Asks for a path, writes the text there and replaces the document with the new file. */
   saveAs(model: TextModel): Promise<boolean>
-  /** Saves all dirty documents and other unsaved work, continuing after failures. Returns the number saved. */
+  /**
+   * Saves all dirty documents and other unsaved work, continuing after failures. Returns the number saved. It doesn't
+   * bring back deleted files, but names them to the user.
+   */
   saveAll(): Promise<number>
   /** The names of files with unsaved text or other unsaved work. */
   unsavedNames(): string[]
@@ -52,19 +56,24 @@ const CLOSE_BUTTONS = ['Save', "Don't Save", 'Cancel']
 
 export function createSaving(documents: Documents, { monaco, editorGroups, openInTab }: SavingHost): Saving {
   const unsavedWorkSources: (() => UnsavedWork[])[] = []
+  const labelOf = ({ uri }: TextModel) => editorGroups.labelOf(uri.toString())
+  const saveOne = (model: TextModel, options: SaveOptions) =>
+    hasFile(model) ? saveFile(model, options) : saveAs(model)
   const saving: Saving = {
-    save: (model) => (hasFile(model) ? saveFile(model) : saveAs(model)),
+    save: (model) => saveOne(model, { restoreFile: true }),
     saveAs: (model) => saveAs(model),
 
-    async saveAll() {
-      let saved = 0
-      for (const model of documents.dirtyModels()) {
-        // It may have been closed while the Save As dialog for an earlier document was open.
-        if (!model.isDisposed() && (await saving.save(model))) saved++
+    saveAll() {
+      const models = documents.dirtyModels()
+      const deleted = models.filter(documents.wouldRestoreFile)
+      if (deleted.length > 0) {
+        const names = listNames(deleted.map(labelOf))
+        showToast(`not saved, because the file was deleted: ${names}. Save creates it again`, 'error')
       }
-      const others = otherUnsavedWork()
-      for (const work of others) await work.save()
-      return saved + Math.max(0, others.length - otherUnsavedWork().length)
+      return saveEach(
+        models.filter((model) => !deleted.includes(model)),
+        {},
+      )
     },
 
     async mayClose(uri) {
@@ -75,7 +84,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       if (answer !== 'save') return answer === 'discard'
       if (!hasFile(model)) return saveAs(model, { closing: true })
       do {
-        if (!(await saveFile(model))) return false
+        if (!(await saveFile(model, { restoreFile: true }))) return false
       } while (documents.isUriDirty(uri))
       return true
     },
@@ -86,7 +95,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       if (name === undefined) return true
       const answer = await askAboutChanges(others.length === 0 ? name : `${others.length + 1} files`)
       if (answer !== 'save') return answer === 'discard'
-      await saving.saveAll()
+      await saveEach(documents.dirtyModels(), { restoreFile: true })
       return unsavedNames().length === 0
     },
 
@@ -105,23 +114,31 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
   }
   return saving
 
+  async function saveEach(models: TextModel[], options: SaveOptions) {
+    let saved = 0
+    for (const model of models) {
+      // It may have been closed while the Save As dialog for an earlier document was open.
+      if (!model.isDisposed() && (await saveOne(model, options))) saved++
+    }
+    const others = otherUnsavedWork()
+    for (const work of others) await work.save()
+    return saved + Math.max(0, others.length - otherUnsavedWork().length)
+  }
+
   function otherUnsavedWork() {
     return unsavedWorkSources.flatMap((list) => list())
   }
 
   function unsavedNames() {
-    return [
-      ...documents.dirtyModels().map(({ uri }) => editorGroups.labelOf(uri.toString())),
-      ...otherUnsavedWork().map(({ name }) => name),
-    ]
+    return [...documents.dirtyModels().map(labelOf), ...otherUnsavedWork().map(({ name }) => name)]
   }
 
-  async function saveFile(model: TextModel, options?: { overwrite: boolean }) {
+  async function saveFile(model: TextModel, options: SaveOptions) {
     try {
       await documents.saveEditorModel(model, options)
       return true
     } catch (error) {
-      showSaveFailure(editorGroups.labelOf(model.uri.toString()), error)
+      showSaveFailure(labelOf(model), error)
       return false
     }
   }
