@@ -88,9 +88,10 @@ async function runTool(turn: Turn, call: ChatToolCall, aborted: Promise<ToolOutc
   // The turn doesn't wait for a tool that takes long to stop, such as the compiler.
   const outcome = await Promise.race([runIfAllowed(turn, call), aborted])
   const { change } = outcome
+  const failure = outcome.ok ? outcome.failure : outcome.error
   turn.emit({
     ...event,
-    ...(outcome.ok ? { status: 'ok' } : { status: 'error', detail: outcome.error }),
+    ...(failure === undefined ? { status: 'ok' } : { status: 'error', detail: failure }),
     ...(change && { change }),
   })
   return outcome.ok ? outcome.result : `ERROR: ${outcome.error}`

@@ -129,7 +129,8 @@ const compile = defineTool({
     const errors = diagnostics.filter(({ severity }) => severity === 'error')
     const others = diagnostics.filter(({ severity }) => severity !== 'error')
     const rows = boundedRows([...errors, ...others], MAX_DIAGNOSTICS, 'Errors come first.')
-    return JSON.stringify({ succeeded, errors: errors.length, ...rows })
+    const result = JSON.stringify({ succeeded, errors: errors.length, ...rows })
+    return succeeded ? result : { result, failure: `${errors.length} error(s)` }
   },
 })
 

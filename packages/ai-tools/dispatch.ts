@@ -2,7 +2,7 @@ import { failedWith } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { checkValue, type ObjectSchema, type ValueOf } from './schema'
-import type { ChatToolSpec, ToolContext, ToolDispatchResult } from './types'
+import type { ChatToolSpec, ToolContext, ToolDispatchResult, ToolOutput } from './types'
 
 /** Runs one call of the model. Never rejects: a failure becomes an error that the model can react to. */
 export async function dispatchTool(
@@ -15,7 +15,7 @@ export async function dispatchTool(
     const tool = tools.find((known) => known.name === name)
     if (!tool)
       throw new Error(`unknown tool "${name}"; use one of ${tools.map((known) => known.name).join(', ')}`)
-    return { ok: true, result: await tool.run(context, tool.readArguments(argumentsJson)) }
+    return { ok: true, ...(await tool.run(context, tool.readArguments(argumentsJson))) }
   } catch (error) {
     return failedWith(error)
   }
@@ -29,7 +29,8 @@ export function toolDefinitions(tools: ChatToolSpec[]) {
 export function defineTool<const S extends ObjectSchema>(
   tool: Omit<ChatToolSpec, 'parameters' | 'readArguments' | 'run'> & {
     parameters: S
-    run(context: ToolContext, args: ValueOf<S>): Promise<string>
+    /** Returns the text for the model, or more. */
+    run(context: ToolContext, args: ValueOf<S>): Promise<string | ToolOutput>
   },
 ): ChatToolSpec {
   const known = Object.keys(tool.parameters.properties ?? {})
@@ -45,6 +46,9 @@ export function defineTool<const S extends ObjectSchema>(
       if (unknown) throw new Error(`unknown argument "${unknown}"; ${tool.name} takes ${known.join(', ')}`)
       return checkValue(tool.parameters, args, 'arguments')
     },
-    run: (context, args) => tool.run(context, args as ValueOf<S>),
+    async run(context, args) {
+      const output = await tool.run(context, args as ValueOf<S>)
+      return typeof output === 'string' ? { result: output } : output
+    },
   }
 }

@@ -47,8 +47,15 @@ export interface ChatToolSpec {
   parameters: ObjectSchema
   /** Parses and checks the arguments of a call. Throws a message for the model. */
   readArguments(json: string): Record<string, unknown>
-  /** Takes what `readArguments` has returned, and returns the text for the model. */
-  run(context: ToolContext, args: Record<string, unknown>): Promise<string>
+  /** Takes what `readArguments` has returned. */
+  run(context: ToolContext, args: Record<string, unknown>): Promise<ToolOutput>
 }
 
-export type ToolDispatchResult = ErrorResult<{ result: string }>
+export interface ToolOutput {
+  /** The text for the model. */
+  result: string
+  /** What the user is told if the tool has run to its end, but what it did has failed: "2 errors". */
+  failure?: string
+}
+
+export type ToolDispatchResult = ErrorResult<ToolOutput>
