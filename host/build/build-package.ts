@@ -100,6 +100,14 @@ export function plannedStages(options: BuildOptions): BuildStageOutcome[] {
   }))
 }
 
+/** Returns the requested steps that were left out because their tool is missing. */
+export function stagesWithoutTool(packages: BuildPackageOutcome[]): string[] {
+  const stages = packages.flatMap((entry) => entry.stages)
+  return Object.entries(STAGE_TOOLS)
+    .filter(([id]) => stages.some(({ stage, status }) => stage === id && status === 'unavailable'))
+    .map(([, { label }]) => label)
+}
+
 /** Runs the package's stages in order, until one is cancelled or fails without usable output. */
 export async function buildPackage(job: PackageJob): Promise<void> {
   const startedAt = Date.now()

@@ -192,7 +192,7 @@ test('an extended run builds in reference order, goes on after a failed stage, a
     'A: running BP checks (xppbp)',
     'A: BP checks succeeded — 0 warning(s)',
     'database sync skipped — not built: C, B',
-    'Build FAILED — 2/3 package(s) failed (C, B) — 1 error(s), 1 warning(s) — without the unsaved changes of Draft.xml',
+    'Build FAILED — 2/3 package(s) failed (C, B) — 1 error(s), 1 warning(s) — not run, because the tool is missing: reports — without the unsaved changes of Draft.xml',
   ])
   expect(state.lastResult).toMatchObject({ module: '3 package(s)', errors: 1, warnings: 1, exitCode: 1 })
   expect(state.diagnostics.at(-1)).toEqual({ ...WARNING, source: 'LabelC', module: 'A' })

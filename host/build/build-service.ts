@@ -11,7 +11,13 @@ import { shapeElementScope } from '../projects/project-build-scope'
 import type { CompileSummary } from '../status/channels'
 import { type BuildModelGraph, orderBuildUnits } from './build-order'
 import { createBuildOutput } from './build-output'
-import { buildPackage, type PackageJob, plannedStages, type StageRunners } from './build-package'
+import {
+  buildPackage,
+  type PackageJob,
+  plannedStages,
+  type StageRunners,
+  stagesWithoutTool,
+} from './build-package'
 import type { CompiledPart } from './build-records'
 import type {
   BuildElementScope,
@@ -25,7 +31,7 @@ import type {
 } from './channels'
 import { countDiagnostics, createFindings } from './findings'
 import type { SavedBeforeBuild } from './save-before-build'
-import { COMPILE_CANCELLED, compilePlanSummary, summaryLine } from './summary-lines'
+import { COMPILE_CANCELLED, compilePlanSummary, describeNotRun, summaryLine } from './summary-lines'
 
 export interface BuildService {
   getState(): BuildState
@@ -320,6 +326,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const firstModule = packages[0]?.module ?? ''
     const compilerExitCode = extended ? null : (packages[0]?.stages[0]?.exitCode ?? null)
     const { errors, warnings, envCount } = countDiagnostics(state.diagnostics)
+    const notRun = stagesWithoutTool(packages)
     const result: BuildResult = {
       module: extended ? `${packages.length} package(s)` : firstModule,
       errors,
@@ -330,21 +337,23 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
       upToDate:
         !cancelled && errors === 0 && packages.length > 0 && packages.every(({ upToDate }) => upToDate),
       ...(unsaved && { lacks: unsaved }),
+      ...(notRun.length > 0 && { notRun }),
     }
     update({ building: false, lastResult: result })
 
     // A plain run's summary is written by its compile, unless it was cancelled before that.
-    const line = [summaryLine(packages, result), unsaved].filter(Boolean).join(' — ')
+    const line = [summaryLine(packages, result), describeNotRun(result), unsaved].filter(Boolean).join(' — ')
     if (extended) output.loggedLine(line)
     else if (cancelled && compilerExitCode === null) output.line(COMPILE_CANCELLED)
     else if (unsaved) output.line(`Built ${unsaved}`)
-    const unsuccessful = packages.some(({ status }) => status !== 'succeeded')
+    const unsuccessful = notRun.length > 0 || packages.some(({ status }) => status !== 'succeeded')
     notify(deps.onFinished, { module: firstModule, errors, warnings, durationMs, unsuccessful })
     emitState()
     notify(deps.onDone, result)
-    const ending = has('failed') || has('skipped') ? 'failed' : 'succeeded'
+    const complete = notRun.length > 0 ? 'unavailable' : 'succeeded'
+    const ending = has('failed') || has('skipped') ? 'failed' : complete
     const found = errors + warnings > 0 ? `${errors} error(s), ${warnings} warning(s)` : ''
-    const summary = [found, unsaved].filter(Boolean).join(' — ')
+    const summary = [found, describeNotRun(result), unsaved].filter(Boolean).join(' — ')
     return { outcome: cancelled ? 'cancelled' : ending, summary }
   }
 

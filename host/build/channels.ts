@@ -82,6 +82,8 @@ export interface BuildResult {
   upToDate: boolean
   /** Names the files that could not be saved before the build, as "without the unsaved changes of …". */
   lacks?: string
+  /** The requested steps whose tool is missing, such as "BP checks". */
+  notRun?: string[]
 }
 
 export interface BuildState {

@@ -41,6 +41,10 @@ export function summaryLine(packages: BuildPackageOutcome[], result: BuildResult
   return `Build succeeded — ${total} package(s), ${result.warnings} warning(s) — built in ${toSeconds(result.durationMs)}s`
 }
 
+export function describeNotRun({ notRun }: BuildResult): string | undefined {
+  return notRun && `not run, because the tool is missing: ${notRun.join(', ')}`
+}
+
 /** What a project build is going to compile. */
 export function compilePlanSummary({ reason, counts }: ProjectCompilePlan, elementCount: number): string {
   if (reason) return reason

@@ -32,9 +32,10 @@ export function renderBuildProblems(state: BuildState, jump: Jump): HTMLElement[
 function outcomeText({ available, unavailableReason, module, lastResult, run }: BuildState): string {
   if (!available) return `Build unavailable: ${unavailableReason}`
   if (module === null || !lastResult) return `Build did not succeed ${SEE_OUTPUT}`
-  const { exitCode, upToDate } = lastResult
+  const { exitCode, upToDate, notRun } = lastResult
   if (exitCode !== 0) return `Build did not succeed (exit code ${exitCode}) ${SEE_OUTPUT}`
   if (run?.packages.some(({ status }) => status !== 'succeeded')) return `Build did not succeed ${SEE_OUTPUT}`
+  if (notRun) return `Compiled, but not run, because the tool is missing: ${notRun.join(', ')}.`
   return upToDate ? 'Model up to date — 0 files compiled (nothing changed on disk).' : 'No problems reported.'
 }
 

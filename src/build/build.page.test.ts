@@ -44,6 +44,10 @@ const requested = () =>
 test.each<[Partial<BuildState>, string]>([
   [{}, 'No problems reported.'],
   [
+    { lastResult: { ...lastResult, notRun: ['BP checks'] } },
+    'Compiled, but not run, because the tool is missing: BP checks.',
+  ],
+  [
     { lastResult: { ...lastResult, exitCode: -1 } },
     'Build did not succeed (exit code -1) — see the Output tab.',
   ],
