@@ -12,7 +12,7 @@ import type {
   IndexModelReference,
   IndexModelRow,
   MemberKind,
-  MemberUse,
+  MemberUses,
   MetadataSearchHit,
   ModelTypeCount,
   NameQuery,
@@ -113,10 +113,10 @@ export interface IndexWorkerMethods {
     args: { search?: string; limit?: number; model?: string }
     result: { hits: SourceSearchHit[]; partial: boolean }
   }
-  /** The elements that use a part of another element. Incomplete for names that are very common. */
+  /** The elements that use a part of another element. The list is cut off for names that are very common. */
   memberUses: {
     args: { kind: MemberKind; owner: string; name: string }
-    result: MemberUse[]
+    result: MemberUses
   }
   /** In the filter language. */
   searchQuery: { args: { search?: string; limit?: number }; result: MetadataSearchReply }

@@ -99,7 +99,7 @@ const LASTING_QUERIES: {
   lookup: (index, { queries = [] }) => ({ elements: index ? lookupElements(index, queries) : [] }),
   findElements: (index, { name }) => (index ? findElements(index, name) : []),
   memberUses(index, { kind, owner, name }) {
-    return index ? findMemberUses(index, kind, owner, name) : []
+    return { uses: index ? findMemberUses(index, kind, owner, name) : [], partial: index === null }
   },
   modelGraph: (index) => ({
     ready: index !== null,
@@ -176,7 +176,7 @@ export function createIndexRequests({
     searchSources: ({ search = '', ...options }) => {
       return { hits: searchSources(requireIndex(), search, options), partial: isPartial() }
     },
-    memberUses: (args) => LASTING_QUERIES.memberUses(requireIndex(), args),
+    memberUses: (args) => ({ ...LASTING_QUERIES.memberUses(requireIndex(), args), partial: isPartial() }),
     searchQuery: ({ search = '', limit }) => {
       const index = requireIndex()
       try {

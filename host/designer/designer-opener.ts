@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { MemberKind } from '@tarn-forge/metadata-index/rows'
+import type { MemberKind, MemberUses } from '@tarn-forge/metadata-index/rows'
 import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { IndexWorkerMethods } from '../aot/index-protocol'
 import type { OpenContextStore } from '../environment/open-context'
@@ -49,11 +49,11 @@ export function createDesignerOpener(
   startThread: () => WorkerThread,
 ): DesignerOpener {
   /** A rename is possible without the index, so a failure is only logged. */
-  async function findMemberUses(member: string) {
+  async function findMemberUses(member: string): Promise<MemberUses> {
     const [kind, owner = '', ...name] = member.split(' ')
     return findUses({ kind: kind as MemberKind, owner, name: name.join(' ') }).catch((error) => {
       access.log(`designer: cannot look up the uses of ${member}: ${messageOf(error)}`)
-      return []
+      return { uses: [], partial: true }
     })
   }
   const accessFrom = (relPath: string): MetadataAccess => ({ ...access, model: metaOf(relPath).module })

@@ -1,4 +1,4 @@
-import type { MemberUse } from '@tarn-forge/metadata-index/rows'
+import type { MemberUses } from '@tarn-forge/metadata-index/rows'
 import type { DesignerInspector } from '@tarn-forge/xml-metadata/designer/inspector'
 import type { SaveResult } from '@tarn-forge/xml-metadata/designer/issues'
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
@@ -32,7 +32,7 @@ export interface ElementLookups {
   /** Returns null for a name that no table, view, data entity or map has. */
   findDataSourceElement(name: string): Promise<DataSourceElement | null>
   /** Returns the elements that use a part of an element, given as its kind, the element and its name: "field Table Name". */
-  findMemberUses(member: string): Promise<MemberUse[]>
+  findMemberUses(member: string): Promise<MemberUses>
 }
 
 /** The number of steps that can be undone and redone. */

@@ -70,6 +70,7 @@ export function createFormDesigner(
   const tableFields = new Map<string, string[]>()
 
   async function serialize() {
+    await renameWarnings.lookUp()
     for (const table of newTables(session)) {
       const fields = tableFields.get(table) ?? (await findDataSourceFields(table))
       if (fields) tableFields.set(table, fields)

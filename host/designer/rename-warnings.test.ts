@@ -16,10 +16,41 @@ test('code that was deleted with its data source is no use of it', async () => {
     session,
     'F',
     () => 'dataSource',
-    async () => uses,
+    async () => ({ uses, partial: false }),
   )
   run(session, makeFormRemoveNodeCommand(session, 'ds0'))
   await warnings.lookUp()
   const message = 'Data source "Main" was deleted, but is still used by Form F (init), Class F (active).'
   expect(warnings.issues()).toMatchObject([{ message }])
+})
+
+test('an answer from an incomplete index says so, and is asked again', async () => {
+  const session = open(
+    `<AxForm><Name>F</Name><DataSources><AxFormDataSource><Name>Main</Name></AxFormDataSource></DataSources>
+     <Design><Style>Auto</Style></Design></AxForm>`,
+  )
+  const answers = [
+    { uses: [], partial: true },
+    { uses: [{ type: 'AxClass', name: 'A', methods: [] }], partial: true },
+    { uses: [], partial: false },
+  ]
+  const warnings = createRenameWarnings(
+    session,
+    'F',
+    () => 'dataSource',
+    async () => answers.shift()!,
+  )
+  run(session, makeFormRemoveNodeCommand(session, 'ds0'))
+  const messages: string[][] = []
+  for (let edit = 0; edit < 4; edit++) {
+    await warnings.lookUp()
+    messages.push(warnings.issues().map(({ message }) => message))
+  }
+  const incomplete = "the index isn't complete yet."
+  expect(messages).toEqual([
+    [`Data source "Main" may still be used elsewhere: ${incomplete}`],
+    [`Data source "Main" was deleted, but is still used by Class A, and maybe others: ${incomplete}`],
+    [],
+    [],
+  ])
 })

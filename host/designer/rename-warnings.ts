@@ -1,5 +1,5 @@
 import { includesName, sameName } from '@tarn-forge/common/model-rules'
-import type { MemberKind, MemberUse } from '@tarn-forge/metadata-index/rows'
+import type { MemberKind, MemberUse, MemberUses } from '@tarn-forge/metadata-index/rows'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type { RenamedNode } from '@tarn-forge/xml-metadata/designer/names'
 import { type DesignerSession, renamedNodes } from '@tarn-forge/xml-metadata/designer/session'
@@ -25,7 +25,7 @@ export function createRenameWarnings(
   kindOf: (node: RenamedNode) => MemberKind,
   findMemberUses: ElementLookups['findMemberUses'],
 ) {
-  const usesOf = new Map<string, MemberUse[]>()
+  const usesOf = new Map<string, MemberUses>()
   /** The methods of a data source or control are deleted with it. */
   function withoutDeletedCode(use: MemberUse): MemberUse[] {
     const isOwn = Object.hasOwn(session.fileRaw, use.type) && sameName(use.name, elementName)
@@ -36,11 +36,11 @@ export function createRenameWarnings(
   }
   const memberOf = (node: RenamedNode) => `${kindOf(node)} ${elementName} ${node.oldName}`
   return {
-    /** Call it after each edit that can rename or delete a part. */
+    /** Call it after each edit that can rename or delete a part, and before a save. Incomplete answers are asked again. */
     async lookUp() {
       const unknown = renamedNodes(session)
         .map(memberOf)
-        .filter((member) => !usesOf.has(member))
+        .filter((member) => usesOf.get(member)?.partial ?? true)
       await Promise.all(
         unknown.slice(-MAX_LOOKUPS).map(async (member) => usesOf.set(member, await findMemberUses(member))),
       )
@@ -50,11 +50,18 @@ export function createRenameWarnings(
         const { nodeId, oldName, newName } = node
         // X++ ignores letter case, so the old spelling still works.
         const isSame = newName !== undefined && sameName(oldName, newName)
-        const uses = isSame ? [] : (usesOf.get(memberOf(node)) ?? []).flatMap(withoutDeletedCode)
-        if (uses.length === 0) return []
-        const named = uses.slice(0, MAX_NAMED).map(describeUse).join(', ')
-        const others = uses.length > MAX_NAMED ? ` and ${uses.length - MAX_NAMED} more` : ''
+        const found = usesOf.get(memberOf(node))
+        if (isSame || !found) return []
+        const uses = found.uses.flatMap(withoutDeletedCode)
         const part = `${NOUNS[kindOf(node)]} "${oldName}"`
+        if (uses.length === 0) {
+          if (!found.partial) return []
+          const message = `${part} may still be used elsewhere: the index isn't complete yet.`
+          return { severity: 'warning', code: 'old-name-unchecked', message }
+        }
+        const named = uses.slice(0, MAX_NAMED).map(describeUse).join(', ')
+        const more = uses.length > MAX_NAMED ? ` and ${uses.length - MAX_NAMED} more` : ''
+        const others = found.partial ? `${more}, and maybe others: the index isn't complete yet` : more
         const issue = { severity: 'warning', code: 'old-name-in-use' } as const
         if (newName === undefined)
           return { ...issue, message: `${part} was deleted, but is still used by ${named}${others}.` }

@@ -101,7 +101,10 @@ function start() {
       return { ready: true, models, references: [] }
     }
     if (method === 'memberUses')
-      return [{ type: 'AxClass', name: 'Poster', methods: [Object.values(member).join(' ')] }]
+      return {
+        uses: [{ type: 'AxClass', name: 'Poster', methods: [Object.values(member).join(' ')] }],
+        partial: false,
+      }
     return {
       elements: rows
         .filter((row) => row.type === type && row.name.toLowerCase().includes(search.toLowerCase()))

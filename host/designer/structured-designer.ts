@@ -130,6 +130,7 @@ export function createStructuredDesigner(
     inspector: (nodeId) => buildDesignerInspector(session, nodeId),
     rawXml: () => refuse('the raw XML view is a form designer feature'),
     async serialize() {
+      await renameWarnings.lookUp()
       // An EDT may have been created since the edit.
       if (session.kind === 'table') await Promise.all(missingEdtNames(session).map(lookUpEdt))
       return serializeDesigner(session)

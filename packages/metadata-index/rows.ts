@@ -27,6 +27,12 @@ export interface MemberUse {
   methods: string[]
 }
 
+export interface MemberUses {
+  uses: MemberUse[]
+  /** The index wasn't complete, so there may be others. */
+  partial: boolean
+}
+
 export interface FoundElement extends IndexElementRow {
   id: number
   /** The class header with its fields; null for elements without one. */

@@ -22,6 +22,8 @@ test.each([
 })
 
 test('a form without a menu item has no link', () => {
+  const unknown = webClientLink('https://vm', { type: 'AxForm', name: 'Item' }, [], false)
+  expect(unknown).toMatchObject({ reason: expect.stringContaining('once the index is complete') })
   expect(webClientLink('https://vm', { type: 'AxForm', name: 'Item' })).toEqual({
     ok: false,
     reason:

@@ -6,11 +6,12 @@ export type Element = Pick<IndexElementRow, 'name' | 'type'>
 /** `note` explains which menu item was chosen when there were several. */
 export type WebClientLink = Result<{ url: string; note?: string }>
 
-/** The web client can open a form only through a display menu item; `menuItems` are those that target it. */
+/** The web client can open a form only through a display menu item; `menuItems` are those found that target it. */
 export function webClientLink(
   baseUrl: string,
   { name, type }: Element,
   menuItems: string[] = [],
+  isIndexComplete = true,
 ): WebClientLink {
   const link = (item: string, extraQuery = '') => `${baseUrl}/?mi=${encodeURIComponent(item)}${extraQuery}`
   if (type === 'AxTable') {
@@ -22,6 +23,10 @@ export function webClientLink(
   const sameName = candidates.find((item) => item.toLowerCase() === name.toLowerCase())
   const chosen = sameName ?? candidates[0]
   if (chosen === undefined) {
+    if (!isIndexComplete)
+      return refuse(
+        `no display menu item that targets form ${name} is indexed yet — try again once the index is complete`,
+      )
     return refuse(
       `no display menu item targets form ${name} — the web client can only open forms through a display menu item (create one first)`,
     )

@@ -38,11 +38,12 @@ async function resolveWebLink({ name, type }: Element): Promise<WebClientLink> {
   const base = await bridge.webLinks.base()
   if (type !== 'AxForm') return webClientLink(base.baseUrl, { name, type })
   const query = `type:AxMenuItemDisplay property:Object=${filterValue(name)}`
-  const { hits } = await bridge.aot.searchQuery(query, MENU_ITEM_LIMIT)
+  const { hits, partial, error } = await bridge.aot.searchQuery(query, MENU_ITEM_LIMIT)
   return webClientLink(
     base.baseUrl,
     { name, type },
     hits.map(({ element }) => element.name),
+    !partial && !error,
   )
 }
 
