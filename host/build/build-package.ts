@@ -24,6 +24,7 @@ import type {
   BuildTask,
 } from './channels'
 import { countDiagnostics, type Findings } from './findings'
+import type { LatestFindings, ToolReport } from './latest-findings'
 import { legacyPackageSummary, stageSummary } from './summary-lines'
 
 /** What the stages call to do their work. */
@@ -32,6 +33,7 @@ export interface StageRunners {
   runStage(tool: StageTool, options: StageToolOptions): Promise<ToolResult>
   runSync(request: SyncRequest, signal: AbortSignal): Promise<SyncResult>
   records: BuildRecords
+  latestFindings: Pick<LatestFindings, 'replace'>
   /** Call this before a tool reads the sources. */
   followSources(): FollowedSources
 }
@@ -166,24 +168,39 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   ]
 
   const sources = job.runners.followSources()
+  const readAt = Date.now()
   const result = await invokeCompiler(job, extraArgs)
   // A plain run has no list of tasks, so there they are diagnostics.
   const diagnostics = extended
     ? result.diagnostics.filter(({ code }) => code !== TASK_ITEM)
     : result.diagnostics
-  findings.collectDiagnostics(await sources.locate(withOrigin(diagnostics, 'xppc', module)))
-  if (extended) {
-    const tasks = extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`)
-    findings.collectTasks(await sources.locate(tasks))
-  }
+  const located = await sources.locate(withOrigin(diagnostics, 'xppc', module))
+  findings.collectDiagnostics(located)
+  const tasks = extended
+    ? await sources.locate(extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`))
+    : []
+  findings.collectTasks(tasks)
   sources.release()
   finishToolStage(stage, result)
+  const upToDate = stage.status === 'succeeded' && result.xppcElapsedSeconds === 0
+  const hasSucceeded = hasCompiled(stage)
+  reportFindings(job, stage, {
+    source: 'xppc',
+    readAt,
+    diagnostics: located,
+    tasks,
+    stays({ source, isError, path }) {
+      if (isError && isWholePackage && hasSucceeded) return false
+      const isReadAgain = source === 'xppc' && isWholePackage && !incremental
+      if (isReadAgain) return false
+      return path === undefined ? incremental === true && upToDate : record.leavesOut(path)
+    },
+  })
   const needsFullCompile = incremental && asksForFullCompile(result)
   await record.end({ ...stage, asksForFullCompile: needsFullCompile })
   if (needsFullCompile)
     output.loggedLine(`note: ${module}: the compiler needs a full compile — the next build will be FULL`)
 
-  const upToDate = stage.status === 'succeeded' && result.xppcElapsedSeconds === 0
   if (extended) output.line(`${module}: compile ${upToDate ? 'up to date' : stageSummary(stage)}`)
   else output.line(legacyPackageSummary(stage, result, upToDate))
   if (stage.status !== 'cancelled') entry.upToDate = upToDate
@@ -197,6 +214,17 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   for (const later of entry.stages.slice(1))
     later.status = stage.status === 'failed' ? 'skipped' : 'cancelled'
   if (extended && stage.status === 'failed') output.line(`${module}: later stages skipped (compile failed)`)
+}
+
+/** A tool that was cancelled or has crashed leaves the findings of the build before. */
+function reportFindings(
+  { entry, toolchain, runners }: PackageJob,
+  stage: BuildStageOutcome,
+  report: Omit<ToolReport, 'root' | 'module'>,
+) {
+  const hasEnded = stage.status !== 'cancelled' && (hasCompiled(stage) || stage.errors > 0)
+  if (hasEnded)
+    runners.latestFindings.replace({ root: toolchain.folders.sources, module: entry.module, ...report })
 }
 
 function beginRecord({ entry, toolchain, runners, signal }: PackageJob, part: Partial<PackagePart>) {
@@ -239,12 +267,15 @@ async function runTool(
   }
   job.output.line(`${module}: running ${label} (${tool})`)
   const sources = job.runners.followSources()
+  const readAt = Date.now()
   const result = await catchToolFailure(job, () =>
     job.runners.runStage(tool, { ...toolOptions(job), exePath }),
   )
-  job.findings.collectDiagnostics(await sources.locate(withOrigin(result.diagnostics, source, module)))
+  const diagnostics = await sources.locate(withOrigin(result.diagnostics, source, module))
+  job.findings.collectDiagnostics(diagnostics)
   sources.release()
   finishToolStage(stage, result)
+  reportFindings(job, stage, { source, readAt, diagnostics })
   await record?.end(stage)
   job.output.line(`${module}: ${label} ${stageSummary(stage)}`)
 }

@@ -62,6 +62,8 @@ export interface RunningCompile {
   isNothing?: boolean
   /** Sources in the compiled output that no longer exist. An incremental compile would keep them. */
   deleted: string[]
+  /** Whether an incremental compile, or one of only some elements, doesn't compile this source again. */
+  leavesOut(path: string): boolean
   end(result: CompileEnd): Promise<void>
 }
 
@@ -118,7 +120,12 @@ const MAX_SILENCE_MS = 3 * SIGN_OF_LIFE_MS
 /** The compiled version of a source that was compiled from another folder. It equals no file's time. */
 const OTHER_FOLDER = -1
 const PROJECT_ONLY = 'only a project was built since the last build of the whole model, which did not succeed'
-const NO_RECORD: RunningCompile = { allowsIncremental: false, deleted: [], end: async () => {} }
+const NO_RECORD: RunningCompile = {
+  allowsIncremental: false,
+  deleted: [],
+  leavesOut: () => false,
+  end: async () => {},
+}
 const MAX_EXAMPLES = 3
 /** A package can have 100,000s of sources. The host does other work after each group of them. */
 const GROUP_SIZE = 10_000
@@ -276,7 +283,11 @@ export function createBuildRecords(folder: string): BuildRecords {
 
     const isKnown = record?.root === root && !record.problem && !record.needsFullCompile
     const deleted = isKnown ? listDeleted(compiled, current, selected) : []
-    return { allowsIncremental: isKnown && deleted.length === 0, deleted, end }
+    function leavesOut(path: string) {
+      if (elements && !isSelected(path, selected)) return true
+      return !elements && current.has(path) && current.get(path) === compiled.get(path)
+    }
+    return { allowsIncremental: isKnown && deleted.length === 0, deleted, leavesOut, end }
   }
 
   return {

@@ -9,6 +9,7 @@ import { testHost } from '../testing/test-host'
 import type { CompileEnd } from './build-records'
 import { type BuildServiceDeps, createBuildService, DEFAULT_QUEUE_TIMEOUT_MS } from './build-service'
 import type { BuildRequest, BuildState } from './channels'
+import { createLatestFindings } from './latest-findings'
 
 const TOOLCHAIN: ToolchainInfo = {
   xppcPath: '/store/bin/xppc',
@@ -72,8 +73,14 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     runSync: vi.fn<BuildServiceDeps['runSync']>(async () => ({ ok: true })),
     records: {
       findOutdated: vi.fn(async () => null),
-      begin: vi.fn(async () => ({ allowsIncremental: true, deleted: [], end: recordEnd })),
+      begin: vi.fn(async () => ({
+        allowsIncremental: true,
+        deleted: [],
+        leavesOut: () => true,
+        end: recordEnd,
+      })),
     },
+    latestFindings: createLatestFindings(),
     omitPrebuilt: async (_root, packages) => packages,
     logLine() {},
     onState: (state) => void pushed.push(state),

@@ -1,6 +1,6 @@
-import type { BuildTask, ToolDiagnostic } from '@tarn-forge/compile-bridge/types'
+import type { ToolDiagnostic, BuildTask as ToolTask } from '@tarn-forge/compile-bridge/types'
 
-export type { BuildTask }
+export type BuildTask = ToolTask & Pick<BuildDiagnostic, 'readAt'>
 
 /** A flag is on only when it is `true`. The last five make a run extended, as does a second package. */
 export interface BuildOptions {
@@ -37,6 +37,8 @@ export interface BuildDiagnostic extends ToolDiagnostic {
   source: string
   /** The package that was being built. */
   module: string
+  /** For pages: when the tool began to read the sources, as a `Date.now()` value. Later edits can move the line. */
+  readAt?: number
 }
 
 export type BuildStage = 'compile' | 'bp' | 'reports' | 'labels' | 'sync'
@@ -98,7 +100,10 @@ export interface BuildState {
   refused?: true
   /** The result of the last run that reached its queue. */
   lastResult: BuildResult | null
-  /** Empty in pushes while `building` is true, like `tasks`: the lists can be many megabytes. */
+  /**
+   * Those of this run; for pages, those of the last build of each package. Empty in pushes while `building` is true,
+   * like `tasks`: the lists can be many megabytes.
+   */
   diagnostics: BuildDiagnostic[]
   /** Set for pages while another metadata folder is open than the one that was built. The lists are empty then. */
   builtFolder?: string

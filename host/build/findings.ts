@@ -6,21 +6,27 @@ export type Findings = ReturnType<typeof createFindings>
 /** Collects the diagnostics and TODO tasks of all packages of a run. */
 export function createFindings() {
   const diagnostics: BuildDiagnostic[] = []
-  const tasks = new Map<string, BuildTask>()
+  let tasks: BuildTask[] = []
   return {
     diagnostics: () => [...diagnostics],
-    tasks: () => [...tasks.values()],
+    tasks: () => [...tasks],
     collectDiagnostics(reported: BuildDiagnostic[]) {
       for (const diagnostic of reported) diagnostics.push(diagnostic)
     },
-    /** Keeps the first of the tasks that have the same file, line and message. */
     collectTasks(reported: BuildTask[]) {
-      for (const task of reported) {
-        const key = `${task.file ?? ''}#${task.line ?? 0}#${task.message}`.toLowerCase()
-        if (!tasks.has(key)) tasks.set(key, task)
-      }
+      tasks = distinctTasks([...tasks, ...reported])
     },
   }
+}
+
+/** Keeps the first of the tasks that have the same file, line and message. */
+export function distinctTasks<Task extends BuildTask>(tasks: Task[]): Task[] {
+  const distinct = new Map<string, Task>()
+  for (const task of tasks) {
+    const key = `${task.file ?? ''}#${task.line ?? 0}#${task.message}`.toLowerCase()
+    if (!distinct.has(key)) distinct.set(key, task)
+  }
+  return [...distinct.values()]
 }
 
 /** Diagnostics about referenced modules count as neither errors nor warnings. */

@@ -13,6 +13,7 @@ import { orderBuildUnits } from './build-order'
 import type { BuildRecords } from './build-records'
 import { createBuildService } from './build-service'
 import type { BuildState } from './channels'
+import { createLatestFindings } from './latest-findings'
 import { createMissingChanges, type MissingChangesDeps } from './missing-changes'
 import { omitPrebuilt } from './package-sources'
 import { defaultReadReferences } from './read-references'
@@ -96,10 +97,15 @@ export function startBuildService(
 
   const stateChanged = createEmitter<[state: BuildState]>()
   let builtFolder = ''
-  /** Leaves out findings in another metadata folder, whose files can have the same names as those that are open. */
+  const latestFindings = createLatestFindings()
+  /**
+   * Shows the findings of every package's last build, but none in another metadata folder, whose files can have the same
+   * names as those that are open.
+   */
   function shownState(state: BuildState): BuildState {
-    if (!builtFolder || builtFolder === openContext.follow(getAotRoot)) return state
-    return { ...state, diagnostics: [], ...(state.tasks && { tasks: [] }), builtFolder }
+    const folder = openContext.follow(getAotRoot)
+    const isOtherFolder = builtFolder !== '' && builtFolder !== folder
+    return { ...state, ...latestFindings.in(folder), ...(isOtherFolder && { builtFolder }) }
   }
   const { toolOutput, ...service } = createBuildService({
     log,
@@ -130,10 +136,13 @@ export function startBuildService(
       return sync.run(request).finally(() => signal.removeEventListener('abort', sync.cancel))
     },
     records,
+    latestFindings,
     onState(state) {
       // A build keeps its folder when another is opened.
       builtFolder = getAotRoot()
-      router.broadcast('build:state', shownState(state))
+      const shown = shownState(state)
+      // The lists can be many megabytes, and the pages still show them.
+      router.broadcast('build:state', state.building && !shown.builtFolder ? state : shown)
       updateRunMenuState(state)
       reportProgress(state)
       stateChanged.emit(state)
@@ -147,8 +156,7 @@ export function startBuildService(
     shownState(await service.buildRun(normalizeBuildStartPayload(payload))),
   )
   rootSwitch.addStep(() => {
-    const state = service.getState()
-    if (builtFolder && !state.building) router.broadcast('build:state', shownState(state))
+    if (builtFolder) router.broadcast('build:state', shownState(service.getState()))
   })
 
   /** Adds the packages that a build of the given ones and their referenced packages would compile. */

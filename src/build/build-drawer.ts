@@ -131,6 +131,8 @@ export function createBuildDrawer({
   }
 }
 
-function publishBuildDiagnostics({ building, diagnostics, tasks = [] }: BuildState) {
-  dispatch('xpp:build-diagnostics', building ? { diagnostics: [], tasks: [] } : { diagnostics, tasks })
+/** While a build runs, its pushes have no lists, and the developer goes on working with the former ones. */
+function publishBuildDiagnostics({ building, builtFolder, diagnostics, tasks = [] }: BuildState) {
+  const hasLists = !building || builtFolder || diagnostics.length + tasks.length > 0
+  if (hasLists) dispatch('xpp:build-diagnostics', { diagnostics, tasks })
 }

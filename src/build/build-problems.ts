@@ -13,7 +13,7 @@ const SEE_OUTPUT = '— see the Output tab.'
 
 /** Returns the content of the drawer's Problems view for a build that has ended. */
 export function renderBuildProblems(state: BuildState, jump: Jump): HTMLElement[] {
-  const { diagnostics, run, tasks = [], builtFolder } = state
+  const { available, module, diagnostics, run, tasks = [], builtFolder } = state
   if (builtFolder) return [row('info', `The last build was of another folder: ${builtFolder}`)]
   const taskRows = renderBuildTasks(tasks, jump)
   if (diagnostics.length === 0) return [row('info', outcomeText(state)), ...taskRows]
@@ -21,6 +21,8 @@ export function renderBuildProblems(state: BuildState, jump: Jump): HTMLElement[
   const counted = diagnostics.filter(({ scope }) => scope !== 'environment')
   const environment = diagnostics.filter(({ scope }) => scope === 'environment')
   return [
+    // The findings are those of earlier builds.
+    ...(available && module !== null ? [] : [row('error', outcomeText(state))]),
     ...(run ? [renderBuildRunRollup(run)] : []),
     ...rowGroups(counted, (diagnostic) => renderBuildDiagnostic(diagnostic, jump), EAGER_ROWS),
     ...(environment.length > 0 ? [renderEnvironmentGroup(environment, jump)] : []),
