@@ -124,7 +124,9 @@ export function checkEvent(
 export function listEvents(kind: ExtensionTargetKind, methods: readonly TargetMethod[]): ExtensibleMember[] {
   const family = EVENT_FAMILIES.find((row) => row.family === kind)
   return [
-    ...methods.filter(isDelegate).map(({ name, declaredBy }) => ({ name, declaredBy })),
+    ...methods
+      .filter((method) => isDelegate(method) && !(method.isForeign && method.modifiers.includes('internal')))
+      .map(({ name, declaredBy }) => ({ name, declaredBy })),
     ...(family?.events ?? []).map(({ name }) => ({ name, declaredBy: '' })),
   ]
 }

@@ -23,6 +23,10 @@ test('only what was added is listed, with the types of the elements that it name
 
 test.each([
   ['<AxMenuItemAction><Object>Job</Object></AxMenuItemAction>', ['Job']],
+  [
+    '<AxClass><SourceCode><Declaration>/// class A extends C\npublic final class A extends B {}</Declaration></SourceCode></AxClass>',
+    ['B'],
+  ],
   ['<AxForm><DataSources><S><Name>A</Name><Table>Cust</Table></S></DataSources></AxForm>', ['Cust']],
   [
     `<AxClass><SourceCode><Declaration><![CDATA[

@@ -21,32 +21,36 @@ const STARTED_TYPES = ['AxForm', 'AxClass', 'AxReport']
 const MENU_ITEM_TYPES = ['AxMenuItemDisplay', 'AxMenuItemAction', 'AxMenuItemOutput']
 
 /** The types of the elements that a property names, by its tag or, where only some have that meaning, its parent's. */
-const NAMED_TYPES: Readonly<Record<string, readonly string[]>> = {
-  EnumType: ['AxEnum'],
-  ExtendedDataType: ['AxEdt'],
-  MappingTable: RECORD_TYPES,
-  MenuItemName: MENU_ITEM_TYPES,
-  ReferenceTable: RECORD_TYPES,
-  RelatedTable: RECORD_TYPES,
-  Table: RECORD_TYPES,
-  'AxEdt/Extends': ['AxEdt'],
-  'AxMenuItemAction/Object': STARTED_TYPES,
-  'AxMenuItemDisplay/Object': STARTED_TYPES,
-  'AxMenuItemOutput/Object': STARTED_TYPES,
-  'AxSecurityDutyReference/Name': ['AxSecurityDuty'],
-  'AxSecurityEntryPointReference/ObjectName': [...MENU_ITEM_TYPES, 'AxService'],
-  'AxSecurityPrivilegeReference/Name': ['AxSecurityPrivilege'],
-  'AxTable/Extends': ['AxTable'],
-  'AxView/Query': ['AxQuery'],
-}
+const NAMED_TYPES = new Map<string, readonly string[]>(
+  Object.entries({
+    EnumType: ['AxEnum'],
+    ExtendedDataType: ['AxEdt'],
+    MappingTable: RECORD_TYPES,
+    MenuItemName: MENU_ITEM_TYPES,
+    ReferenceTable: RECORD_TYPES,
+    RelatedTable: RECORD_TYPES,
+    Table: RECORD_TYPES,
+    'AxEdt/Extends': ['AxEdt'],
+    'AxMenuItemAction/Object': STARTED_TYPES,
+    'AxMenuItemDisplay/Object': STARTED_TYPES,
+    'AxMenuItemOutput/Object': STARTED_TYPES,
+    'AxSecurityDutyReference/Name': ['AxSecurityDuty'],
+    'AxSecurityEntryPointReference/ObjectName': [...MENU_ITEM_TYPES, 'AxService'],
+    'AxSecurityPrivilegeReference/Name': ['AxSecurityPrivilege'],
+    'AxTable/Extends': ['AxTable'],
+    'AxView/Query': ['AxQuery'],
+  }),
+)
 
 /** The attributes by which code extends or handles another element. */
 const EXTENDING_ATTRIBUTE =
   /^\s*\[\s*(?:ExtensionOf|SubscribesTo|\w+HandlerFor|\w+EventHandler)(?:Attribute)?\s*\(\s*\w+Str\s*\(\s*(\w+)/gim
 
+const BASE_CLASS = /^\s*(?:(?:public|internal|abstract|final|static)\s+)*class\s+\w+\s+extends\s+(\w+)/gim
+
 /** Returns the types of the elements that a property can name, or undefined for any other property. */
 export function typesNamedBy(parentTag: string, tag: string): readonly string[] | undefined {
-  return NAMED_TYPES[tag] ?? NAMED_TYPES[`${parentTag}/${tag}`]
+  return NAMED_TYPES.get(tag) ?? NAMED_TYPES.get(`${parentTag}/${tag}`)
 }
 
 /** Returns what `proposed` has and `current` lacks, which is null for a new element. */
@@ -88,6 +92,8 @@ function readParts(xml: string): NewParts {
         if (types) add(textOf(child), types)
         if (key === 'Declaration' || key === 'Source')
           for (const [, name = ''] of textOf(child).matchAll(EXTENDING_ATTRIBUTE)) add(name)
+        if (key === 'Declaration')
+          for (const [, name = ''] of textOf(child).matchAll(BASE_CLASS)) add(name, ['AxClass'])
         if (isNode(child)) visit(key, child)
       }
     }
