@@ -99,3 +99,34 @@ test('a save stores the moved breakpoints at once, since the window may be closi
   })
   expect(callsAfterSave).toContain('debug.syncBreakpoints')
 })
+
+test('a breakpoint stays with its indented statement', async () => {
+  const uri = 'file:///aot/c.xpp'
+  const edit = (line: number, column: number, text: string, deleted = 0) =>
+    page.evaluate(
+      (line, column, text, deleted) => {
+        const editor = workbench.editorGroups.activeEditor()
+        editor.setSelection(new workbench.monaco.Range(line, column, line, column + deleted))
+        editor.trigger('test', 'type', { text })
+      },
+      line,
+      column,
+      text,
+      deleted,
+    )
+  const expectLine = async (line: number) => {
+    await run('enable-all')
+    await expect.poll(async () => (await lastSync())?.files[uri]).toMatchObject([{ line }])
+  }
+  await page.evaluate((uri) => {
+    workbench.editorGroups.openInActiveGroup(uri, 'c.xpp', '{\n    one();\n}', 'plaintext')
+    workbench.editorGroups.activeEditor().setPosition({ lineNumber: 2, column: 1 })
+  }, uri)
+  await run('toggle-breakpoint')
+  await edit(2, 5, '\n')
+  await expectLine(3)
+  // Replace the statement, then continue on the next line.
+  await edit(3, 5, 'two();', 'one();'.length)
+  await edit(3, 11, '\n')
+  await expectLine(3)
+})

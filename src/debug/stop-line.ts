@@ -1,4 +1,5 @@
 import type * as Monaco from 'monaco-editor/editor.js'
+import { lineAnchor } from '../editor/line-markers'
 
 /** Marks the line at which the program is paused. The mark is on the text model, so it survives a tab switch. */
 export function createStopLine(monaco: typeof Monaco) {
@@ -24,7 +25,7 @@ export function createStopLine(monaco: typeof Monaco) {
         zIndex: 1,
         stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
       }
-      const ids = model.deltaDecorations([], [{ range: new monaco.Range(line, 1, line, 1), options }])
+      const ids = model.deltaDecorations([], [{ range: lineAnchor(model, line), options }])
       removeMark = () => model.isDisposed() || model.deltaDecorations(ids, [])
     },
   }

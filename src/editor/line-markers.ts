@@ -60,9 +60,22 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
     model.onDidChangeContent((event) => {
       const edits = lineEditsOf(event)
       if (edits.length > 0) unsavedEdits.set(uri, editsOf(uri).concat(edits))
+      restoreAnchors(model)
       owner.onEdit?.(model)
     })
     model.onWillDispose(() => discard(uri))
+  }
+
+  /** Anchors markers again whose character was deleted. Otherwise text typed in its place would push them along. */
+  function restoreAnchors(model: TextModel) {
+    const ids = decorations.get(model)
+    for (const [markerId, id] of ids ?? []) {
+      const range = model.getDecorationRange(id)
+      const options = model.getDecorationOptions(id)
+      if (!options || !range?.isEmpty()) continue
+      const anchored = { range: lineAnchor(model, range.startLineNumber), options }
+      ids!.set(markerId, model.deltaDecorations([id], [anchored])[0]!)
+    }
   }
 
   function editsOf(uri: string) {
@@ -82,10 +95,25 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
     const ids = model.deltaDecorations(
       shown,
       markers.map((marker) => ({
-        range: new monaco.Range(marker.line, 1, marker.line, 1),
+        range: lineAnchor(model, marker.line),
         options: { stickiness, ...owner.decorationOf(marker) },
       })),
     )
     decorations.set(model, new Map(markers.map(({ id }, index) => [id, ids[index]!])))
+  }
+}
+
+/**
+ * Returns the range of the line's first character that isn't white space. A decoration there stays with its statement
+ * when a line is inserted between the indentation and the statement.
+ */
+export function lineAnchor(model: TextModel, line: number): Monaco.IRange {
+  const lineNumber = Math.min(line, model.getLineCount())
+  const column = model.getLineFirstNonWhitespaceColumn(lineNumber)
+  return {
+    startLineNumber: lineNumber,
+    startColumn: column || 1,
+    endLineNumber: lineNumber,
+    endColumn: column + 1,
   }
 }
