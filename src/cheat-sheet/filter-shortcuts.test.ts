@@ -18,7 +18,7 @@ test('a query of only separators lists every shortcut, grouped by area', () => {
     'Editor 11',
     'Tabs 2',
     'View 11',
-    'Debug 4',
+    'Debug 5',
     'Chat 1',
   ])
 })

@@ -25,6 +25,7 @@ export const pageKeys = {
   previousEditor: 'Ctrl+Shift+Tab',
   zenMode: 'Ctrl+K Z',
   toggleBookmark: 'Ctrl+K Ctrl+K',
+  continueDebugging: 'F5',
 } as const
 
 const row = (area: ShortcutArea, id: string, keys: string, command: string, when?: string): ShortcutRow => ({
@@ -74,7 +75,7 @@ const arrangedShortcuts: readonly ShortcutRow[] = [
   menu('Workbench', 'build.buildModelModelMenu', 'menu:build-model', {
     command: 'Model: Build Model… (alias of File → Build Model…)',
   }),
-  menu('Workbench', 'build.startBuild', 'menu:run-start-build'),
+  menu('Workbench', 'build.startBuild', 'menu:run-start-build', { when: 'unless a debug session is paused' }),
   menu('Workbench', 'build.buildWithoutSync', 'menu:run-build-without-sync'),
   menu('Workbench', 'build.cancelBuild', 'menu:run-cancel-build', { when: 'while a build is running' }),
   menu('Workbench', 'build.restartBuild', 'menu:run-restart-build', {
@@ -116,6 +117,7 @@ const arrangedShortcuts: readonly ShortcutRow[] = [
   row('View', 'view.zoomIn', 'Ctrl+=', 'View: Zoom In', SHELL_KEY),
   row('View', 'view.zoomOut', 'Ctrl+-', 'View: Zoom Out', SHELL_KEY),
   menu('Debug', 'debug.toggleBreakpoint', 'menu:debug-toggle-breakpoint'),
+  row('Debug', 'debug.continue', pageKeys.continueDebugging, 'Debug: Continue', PAUSED),
   menu('Debug', 'debug.stepOver', 'menu:debug-step-over', { when: PAUSED }),
   menu('Debug', 'debug.stepInto', 'menu:debug-step-into', { when: PAUSED }),
   menu('Debug', 'debug.stepOut', 'menu:debug-step-out', { when: PAUSED }),

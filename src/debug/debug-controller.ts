@@ -1,7 +1,10 @@
+import { matchesChord } from '@tarn-forge/common/chord'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DebugAdapterEvent, DebugPhase, DebugStateSnapshot } from '../../host/debug/channels'
 import { bridge } from '../bridge'
+import { pageKeys } from '../commands/shortcut-table'
+import { listen } from '../dom/listen'
 import { isTextField } from '../dom/text-field'
 import { pathToFileUri } from '../editor/file-uri'
 import { isDialogOpen } from '../widgets/modal-dialog'
@@ -41,6 +44,16 @@ export function createDebugController(
     stepOut: action(() => resume('stepOut')),
   }
 
+  // The page sees the key before the menu, where it starts a build.
+  let continuesByKey = false
+  listen(window, 'keydown', (event) => {
+    if (event.defaultPrevented || !matchesChord(event, pageKeys.continueDebugging)) return
+    // A key that is held down must not start a build once the program runs again.
+    if (!event.repeat) continuesByKey = phase === 'paused'
+    if (!continuesByKey) return
+    event.preventDefault()
+    if (!event.repeat) actions.continueExecution()
+  })
   bridge.debug.onEvent(onAdapterEvent)
   const readState = async () => (await bridge.debug.state()).state
   followState(readState, bridge.debug.onState, (state, isNews) => {

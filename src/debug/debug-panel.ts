@@ -52,7 +52,13 @@ export function createDebugPanel(
   const output = createDebugConsole()
   addRowKeys(frameList)
 
-  const continueButton = button('Continue', 'Continue', actions.continueExecution, ['paused'], continueIcon)
+  const continueButton = button(
+    'Continue',
+    'Continue (F5)',
+    actions.continueExecution,
+    ['paused'],
+    continueIcon,
+  )
   const toolbar = createToolbar('Debug', [
     button(
       'Start',
