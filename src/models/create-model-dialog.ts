@@ -22,6 +22,7 @@ import { ipcFailure, openModelDialog, requestModelList } from './model-dialog'
 import {
   CUSTOMIZATION_OPTIONS,
   checkModelPublisher,
+  createDescriptionField,
   DEFAULT_MODEL_REFERENCES,
   inReferenceOrder,
   MODEL_LAYER_OPTIONS,
@@ -100,7 +101,7 @@ function createParametersStep() {
     value: DEFAULT_MODEL_LAYER,
   })
   const version = createTextField('Version', { id: `${ID}-version`, value: DEFAULT_MODEL_VERSION })
-  const description = createTextField('Description', { id: `${ID}-description` })
+  const description = createDescriptionField(`${ID}-description`)
   const module = createTextField('Module (source folder)', { id: `${ID}-module` })
   const customization = createSelectField('Customization', CUSTOMIZATION_OPTIONS, {
     id: `${ID}-customization`,

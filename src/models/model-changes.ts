@@ -18,7 +18,7 @@ const TEXT_FIELDS = ['displayName', 'description', 'publisher', 'layer', 'custom
 
 /**
  * Returns the fields that the user has changed since the form was filled. The stored values can differ from those: a
- * text field drops line breaks. The version parts are sent all together or not at all.
+ * one-line field drops line breaks. The version parts are sent all together or not at all.
  */
 export function collectModelPatch(filled: ModelParameters, form: ModelParameters): ModelDescriptorPatch {
   const patch: ModelDescriptorPatch = {}

@@ -9,6 +9,8 @@ import {
 } from '@tarn-forge/common/model-rules'
 import { isReservedDeviceName } from '@tarn-forge/common/validate-name'
 import type { ModelRecord } from '../../host/models/channels'
+import { h } from '../dom/h'
+import { createField, type Field } from '../widgets/fields'
 
 export const MODEL_LAYER_OPTIONS = [
   { value: '8', label: '8 — isv' },
@@ -23,6 +25,13 @@ export const CUSTOMIZATION_OPTIONS = [
 ]
 
 export const DEFAULT_MODEL_REFERENCES = ['ApplicationPlatform', 'ApplicationFoundation']
+
+/** Descriptions may have several lines. */
+export function createDescriptionField(id: string): Field<HTMLTextAreaElement> {
+  const field = createField('Description', h('textarea', { id, rows: 3 }))
+  field.element.classList.add('wide')
+  return field
+}
 
 /** Returns why a new model can't have this (trimmed) name, or undefined if it can. */
 export function validateModelName(name: string, models: readonly ModelRecord[]): string | undefined {

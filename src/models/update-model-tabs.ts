@@ -13,6 +13,7 @@ import { collectModelPatch, type ModelParameters, patchedVersion } from './model
 import {
   CUSTOMIZATION_OPTIONS,
   checkModelPublisher,
+  createDescriptionField,
   inReferenceOrder,
   MODEL_LAYER_OPTIONS,
   modelBadge,
@@ -25,7 +26,7 @@ const idOf = (part: string) => `${UPDATE_DIALOG_ID}-${part}`
 export function createParametersTab(onEdit: () => void) {
   const displayName = createTextField('Display name', { id: idOf('display') })
   const publisher = createTextField('Publisher', { id: idOf('publisher') })
-  const description = createTextField('Description', { id: idOf('description') })
+  const description = createDescriptionField(idOf('description'))
   const layer = createSelectField('Layer', MODEL_LAYER_OPTIONS, { id: idOf('layer') })
   const customization = createSelectField('Customization', CUSTOMIZATION_OPTIONS, {
     id: idOf('customization'),
@@ -37,7 +38,6 @@ export function createParametersTab(onEdit: () => void) {
   const identity = h('p', { className: 'model-identity note wide' })
   const fields = [displayName, publisher, description, layer, customization, version]
   const element = fieldColumns(...fields.map((field) => field.element), identity)
-  description.element.classList.add('wide')
   version.element.classList.add('wide')
 
   const values = (): ModelParameters => ({
