@@ -1,10 +1,10 @@
 import {
-  checkFolderIsFree,
   checkIdentifier,
   checkModelId,
   checkModelLayer,
   checkModelName,
   checkModelVersion,
+  checkNameAmongPackages,
   checkPackageOfNewModel,
   DEFAULT_MODEL_CUSTOMIZATION,
   DEFAULT_MODEL_LAYER,
@@ -44,7 +44,7 @@ export function planNewModel(request: CreateModelRequest, { models, rootEntries 
     checkCustomization(customization) ??
     checkModelVersion(version) ??
     (findModel(models, name) && `a model named "${name}" already exists (descriptor stem collision)`) ??
-    checkFolderIsFree(name, rootEntries) ??
+    checkNameAmongPackages(name, module, models, rootEntries) ??
     checkPackageOfNewModel(module, models, rootEntries) ??
     checkModelId(id ?? '')
   if (refusal) throw new Error(refusal)

@@ -43,9 +43,24 @@ export function checkIdentifier(subject: string, name: string): string | undefin
   return IDENTIFIER.test(name) ? undefined : `${subject} must be an identifier ([A-Za-z][A-Za-z0-9_]*)`
 }
 
-export function checkFolderIsFree(name: string, folders: readonly string[]): string | undefined {
+function checkFolderIsFree(name: string, folders: readonly string[]): string | undefined {
   if (!includesName(folders, name)) return undefined
   return `a top-level folder named "${name}" already exists under the AOT root`
+}
+
+/**
+ * Returns why a new model of the package `module` can't have this name. Only a package's main model has the name of a
+ * package folder.
+ */
+export function checkNameAmongPackages(
+  name: string,
+  module: string,
+  models: readonly { packageFolder: string }[],
+  folders: readonly string[],
+): string | undefined {
+  const isMainModel =
+    sameName(name, module) && models.some(({ packageFolder }) => sameName(packageFolder, module))
+  return isMainModel ? undefined : checkFolderIsFree(name, folders)
 }
 
 /**

@@ -132,9 +132,11 @@ function createParametersStep() {
       id.control.placeholder = freeId ?? 'range exhausted — type one'
     },
     firstProblem(models: ModelRecord[]) {
+      const newName = name.control.value.trim()
+      const packageName = module.control.value.trim() || newName
       const checks = [
-        [name, validateModelName(name.control.value.trim(), models)],
-        [module, validateModule(module.control.value.trim(), models)],
+        [name, validateModelName(newName, packageName, models)],
+        [module, validateModule(packageName, models)],
         [publisher, checkModelPublisher(publisher.control.value)],
         [version, checkModelVersion(version.control.value)],
         [id, checkModelId(id.control.value.trim())],

@@ -52,7 +52,7 @@ const text = (selector: string) => page.$eval(selector, ({ textContent }) => tex
 const expectStatus = (status: string) => expect.poll(() => text('.dialog .status-line')).toContain(status)
 const toggle = (value: string) => page.click(`.checklist input[value=${value}]`)
 async function fill(id: string, value: string) {
-  await page.click(control(id), { count: 3 })
+  await page.$eval(control(id), (field) => (field as HTMLInputElement).select())
   await page.keyboard.press('Backspace')
   await page.keyboard.type(value)
 }
@@ -65,10 +65,13 @@ test('Create Model validates while typing and sends the checked references, incl
   })
   await page.evaluate(() => openCreateModelDialog())
   await fill('create-display', 'The Zoo')
-  await fill('create-module', 'Suite')
+  await fill('create-module', 'Fleet')
   await fill('create-name', 'suite')
   await page.click(control('create-next'))
   await expectStatus('a top-level folder named "suite"')
+  // The main model of a package has its name.
+  await fill('create-module', 'Suite')
+  await expectStatus('publisher is required')
   await fill('create-name', 'Zoo')
   await expectStatus('publisher is required')
   await page.keyboard.press('Enter')
@@ -122,7 +125,9 @@ test('Apply sends all changes at once, and can be retried after a refusal', asyn
   )
   await fill('update-description', '')
   expect(await text(control('update-preview'))).toBe('Description: "About\n Fleet" → ""')
-  await fill('update-description', 'About Fleet')
+  await fill('update-description', 'About')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Fleet')
   await fill('update-version-minor', 'x')
   await page.keyboard.press('Enter')
   await expectStatus('version must be')
@@ -137,7 +142,8 @@ test('Apply sends all changes at once, and can be retried after a refusal', asyn
   await page.click(control('update-apply'))
   await expectStatus('dependency cycle')
   expect(await text(control('update-preview'))).toBe(
-    'Version: "1.0.0.0" → "1.2.0.0"\n+ reference Suite\n− reference Gone',
+    'Description: "About\n Fleet" → "About\nFleet"\n' +
+      'Version: "1.0.0.0" → "1.2.0.0"\n+ reference Suite\n− reference Gone',
   )
 
   await toggle('Controls')
@@ -145,9 +151,10 @@ test('Apply sends all changes at once, and can be retried after a refusal', asyn
   await page.click(control('update-apply'))
   await expect.poll(() => text('.xpp-toast')).toBe('model "Fleet" updated')
   const version = { versionMajor: '1', versionMinor: '2', versionBuild: '0', versionRevision: '0' }
+  const patch = { description: 'About\nFleet', ...version }
   expect(await called('models.update')).toEqual([
-    ['Fleet', expect.objectContaining(version), { added: ['Suite'], removed: ['Gone'] }],
-    ['Fleet', expect.objectContaining(version), { added: [], removed: ['Gone'] }],
+    ['Fleet', patch, { added: ['Suite'], removed: ['Gone'] }],
+    ['Fleet', patch, { added: [], removed: ['Gone'] }],
   ])
 })
 

@@ -1,7 +1,7 @@
 import {
-  checkFolderIsFree,
   checkIdentifier,
   checkModelName,
+  checkNameAmongPackages,
   checkPackageOfNewModel,
   findModel,
   MICROSOFT_PUBLISHER,
@@ -33,20 +33,23 @@ export function createDescriptionField(id: string): Field<HTMLTextAreaElement> {
   return field
 }
 
-/** Returns why a new model can't have this (trimmed) name, or undefined if it can. */
-export function validateModelName(name: string, models: readonly ModelRecord[]): string | undefined {
+/** Returns why a new model of this module can't have this (trimmed) name, or undefined if it can. */
+export function validateModelName(
+  name: string,
+  module: string,
+  models: readonly ModelRecord[],
+): string | undefined {
   if (name === '') return 'enter a model name'
   if (isReservedDeviceName(name)) return `"${name}" is a reserved Windows name`
   return (
     checkModelName(name) ??
     (findModel(models, name) && `a model named "${name}" already exists`) ??
-    checkFolderIsFree(name, packageFoldersOf(models))
+    checkNameAmongPackages(name, module, models, packageFoldersOf(models))
   )
 }
 
-/** Returns why a new model can't go into this module. An empty one is valid: it is then named after the model. */
+/** Returns why a new model can't go into this module, or undefined if it can. */
 export function validateModule(module: string, models: readonly ModelRecord[]): string | undefined {
-  if (module === '') return undefined
   return (
     checkIdentifier('module name', module) ?? checkPackageOfNewModel(module, models, packageFoldersOf(models))
   )
