@@ -31,7 +31,6 @@ export function modelDepsViewModel(models: ModelRecord[], name: string): ModelDe
   const model = requireModel(models, name)
   const index = indexReferences(models)
   const closure = index.moduleClosure(moduleOf(model))
-  const refersToModel = (reference: string) => index.targetOf(reference) === model
   return {
     found: true,
     model: model.name,
@@ -40,9 +39,7 @@ export function modelDepsViewModel(models: ModelRecord[], name: string): ModelDe
       targetModel: referencedModel,
       dangling,
     })),
-    referencedBy: models
-      .flatMap(({ name, moduleReferences }) => moduleReferences.filter(refersToModel).map(() => name))
-      .sort(),
+    referencedBy: index.dependentsOf(model),
     closure,
     closureModels: closure.map(index.ownerOf),
   }

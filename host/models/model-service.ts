@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { lstatSync, readlinkSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, modelFolder, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
@@ -169,11 +169,17 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
     async delete(name, permanent) {
       const plan = (root: string, scan: ModelScan) => planDeletion(root, findMutable(scan, name), scan)
       // Only the checks are in a change: no other one may wait for the user's confirmation.
-      const { model, paths } = await enqueueChange(plan)
+      const { model, paths, dependents } = await enqueueChange(plan)
       const effect = permanent ? 'deleted permanently, without the Recycle Bin' : 'moved to the Recycle Bin'
       const subject = paths.length > 1 ? 'The folder and the descriptor are' : 'The folder is'
-      const detail = `${paths.join('\n')}\n\n${subject} ${effect}; every element XML inside is deleted with it.`
-      if (!(await deps.confirm(`Delete model "${model.name}"?`, detail)))
+      const details = [
+        paths.join('\n'),
+        `${subject} ${effect}; every element XML inside is deleted with it.`,
+        ...(dependents.length > 0
+          ? [`These models reference its package and may use its elements: ${dependents.join(', ')}`]
+          : []),
+      ]
+      if (!(await deps.confirm(`Delete model "${model.name}"?`, details.join('\n\n'))))
         return { ok: false, reason: 'delete canceled by the user', canceled: true }
       if ((await enqueueChange(plan)).paths.join() !== paths.join())
         throw new Error(`the folders of model "${model.name}" have changed meanwhile; nothing was deleted`)
@@ -225,7 +231,7 @@ function findMutable({ models, damaged }: ModelScan, name: string): ModelRecord 
 
 /**
  * Returns what belongs to the model alone: the package folder or, if the package has other models, the model's folder
- * and its descriptor. Throws if the model can't be deleted.
+ * and its descriptor. `dependents` are the models that reference the package. Throws if the model can't be deleted.
  */
 function planDeletion(root: string, model: ModelRecord, { models, damaged }: ModelScan) {
   const { name, packageFolder, descriptorPath } = model
@@ -234,17 +240,6 @@ function planDeletion(root: string, model: ModelRecord, { models, damaged }: Mod
     ...models.filter((other) => other.descriptorPath !== descriptorPath),
     ...damaged.map((file) => ({ ...file, module: null })),
   ].filter((other) => sameName(other.packageFolder, packageFolder))
-
-  const module = moduleOf(model)
-  if (!siblings.some((other) => sameName(moduleOf(other), module))) {
-    const dependents = models
-      .filter((other) => !sameName(other.name, name) && includesName(other.moduleReferences, module))
-      .map((other) => `"${other.name}"`)
-    if (dependents.length > 0)
-      throw new Error(
-        `model "${name}" is referenced by ${dependents.join(', ')} — remove those references first (Update Model Parameters…)`,
-      )
-  }
 
   const folderOf = (other: Pick<ModelRecord, 'name' | 'module'>) =>
     modelFolder(other, packageFolder) ?? other.name
@@ -259,7 +254,20 @@ function planDeletion(root: string, model: ModelRecord, { models, damaged }: Mod
       ? [resolve(root, packageFolder)]
       : [...(ownFolder ? [resolve(root, packageFolder, ownFolder)] : []), resolve(root, descriptorPath)]
   // Deleting would remove only the link, and leave the files that the confirmation speaks of.
-  if (paths.some((path) => lstatSync(path).isSymbolicLink()))
-    throw new Error(`model "${name}" is in a linked folder — delete by hand in Explorer`)
-  return { model, paths }
+  const link = paths.find((path) => lstatSync(path).isSymbolicLink())
+  if (link) {
+    const target = resolve(dirname(link), readlinkSync(link))
+    throw new Error(`model "${name}" is in a linked folder — delete by hand in Explorer: ${target}`)
+  }
+
+  // Last, so that nobody removes references to a model that can't be deleted anyway.
+  const dependents = indexReferences(models).dependentsOf(model)
+  const keepsModule = siblings.some((other) => sameName(moduleOf(other), moduleOf(model)))
+  if (dependents.length > 0 && !keepsModule) {
+    const names = dependents.map((dependent) => `"${dependent}"`).join(', ')
+    throw new Error(
+      `model "${name}" is referenced by ${names} — remove those references first (Update Model Parameters…)`,
+    )
+  }
+  return { model, paths, dependents }
 }

@@ -4,8 +4,11 @@ import type { ModelRecord, ModelReferenceEdge, ModelReferenceGraph } from './cha
 
 /** Lookups over the references of one scan. All names are case-insensitive. */
 export interface ReferenceIndex {
-  /** Returns the first model with this module or name. */
-  targetOf(reference: string): ModelRecord | undefined
+  /**
+   * Returns the names of the models that reference this model's module, sorted. A reference covers all models of a
+   * module; those of the same module don't count.
+   */
+  dependentsOf(model: ModelRecord): string[]
   /** Returns the name of the first model with this module, or the module itself if there is none. */
   ownerOf(module: string): string
   edgesOf(model: ModelRecord): ModelReferenceEdge[]
@@ -29,17 +32,18 @@ interface ModuleNode {
 }
 
 export function indexReferences(models: readonly ModelRecord[]): ReferenceIndex {
-  const targets = new Map<string, ModelRecord>()
+  const modelsByName = new Map<string, ModelRecord>()
   const modules = new Map<string, ModuleNode>()
   for (const model of models) {
     const node = moduleNode(moduleOf(model))
     node.owner ??= model
     // A module is compiled as a whole, so it has the references of all of its models.
     for (const reference of model.moduleReferences) node.references.add(moduleNode(reference))
-    for (const key of [moduleOf(model).toLowerCase(), model.name.toLowerCase()]) {
-      if (!targets.has(key)) targets.set(key, model)
-    }
+    const key = model.name.toLowerCase()
+    if (!modelsByName.has(key)) modelsByName.set(key, model)
   }
+  /** By module in lower case; computed when first needed. */
+  let dependents: Map<string, Set<string>> | undefined
 
   function moduleNode(name: string): ModuleNode {
     const key = name.toLowerCase()
@@ -58,10 +62,30 @@ export function indexReferences(models: readonly ModelRecord[]): ReferenceIndex 
     return start.closure
   }
 
-  const targetOf = (reference: string) => targets.get(reference.toLowerCase())
+  /** References name modules. Some descriptors have the name of a model instead. */
+  function targetOf(reference: string): ModelRecord | undefined {
+    const key = reference.toLowerCase()
+    return modules.get(key)?.owner ?? modelsByName.get(key)
+  }
+
+  function findDependents() {
+    const found = new Map<string, Set<string>>()
+    for (const model of models) {
+      for (const reference of model.moduleReferences) {
+        const target = targetOf(reference)
+        if (!target || sameName(moduleOf(target), moduleOf(model))) continue
+        const module = moduleOf(target).toLowerCase()
+        found.set(module, (found.get(module) ?? new Set()).add(model.name))
+      }
+    }
+    return found
+  }
 
   return {
-    targetOf,
+    dependentsOf(model) {
+      dependents ??= findDependents()
+      return [...(dependents.get(moduleOf(model).toLowerCase()) ?? [])].sort()
+    },
     moduleClosure,
     ownerOf: (module) => modules.get(module.toLowerCase())?.owner?.name ?? module,
     edgesOf: ({ name, moduleReferences }) =>
@@ -88,10 +112,9 @@ export async function buildReferenceGraph(models: ModelRecord[]): Promise<ModelR
   const index = indexReferences(models)
   const edges = models.flatMap(index.edgesOf)
   const referencedBy = new Map<string, string[]>()
-  for (const { model, referencedModel } of edges) {
-    if (referencedModel === null) continue
-    if (!referencedBy.has(referencedModel)) referencedBy.set(referencedModel, [])
-    referencedBy.get(referencedModel)?.push(model)
+  for (const model of models) {
+    const dependents = index.dependentsOf(model)
+    if (dependents.length > 0) referencedBy.set(model.name, dependents)
   }
   const closures = new Map<string, string[]>()
   for (const model of models) {

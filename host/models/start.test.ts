@@ -258,6 +258,28 @@ test('models can be added to a package, and are deleted without touching the oth
   expect(existsSync(join(root, 'Other'))).toBe(false)
 })
 
+test('a reference covers every model of the package, whose main model can be created again', async () => {
+  const { request, root, showMessage } = setUp({
+    'Fleet/Descriptor/Fleet.xml': descriptor([], { module: 'Fleet' }),
+    'Fleet/Fleet/AxClass/X.xml': '',
+    'Fleet/Descriptor/Addon.xml': descriptor(['Fleet'], { module: 'Fleet' }),
+    'Fleet/Addon/AxClass/Y.xml': '',
+    'Rental/Descriptor/Rental.xml': descriptor(['Fleet']),
+  })
+  for (const model of ['Fleet', 'Addon'])
+    expect(await request('modeldeps:view', { model })).toMatchObject({ referencedBy: ['Rental'] })
+  expect(await request('models:delete', 'Fleet')).toMatchObject({ ok: true })
+  expect(showMessage).toHaveBeenLastCalledWith(
+    expect.objectContaining({ detail: expect.stringMatching(/reference its package .*: Rental$/) }),
+    expect.anything(),
+  )
+  expect(await request('models:delete', 'Addon')).toMatchObject({
+    reason: expect.stringContaining('is referenced by "Rental"'),
+  })
+  expect(await request('models:create', { name: 'fleet', publisher: 'Contoso' })).toMatchObject({ ok: true })
+  expect(readdirSync(join(root, 'Fleet')).sort()).toEqual(['Addon', 'Descriptor', 'fleet'])
+})
+
 test('models are read-only under a UDE profile', async () => {
   const profile = {
     name: 'Cloud',
@@ -315,10 +337,13 @@ test('the dependency view keeps dangling references, and the build order omits t
 
 test('a model in a linked package folder can be changed but not deleted', async () => {
   const { root, request, read } = setUp()
-  symlinkSync(tempFolder({ 'Descriptor/Linked.xml': descriptor() }), join(root, 'Linked'), 'junction')
+  const target = tempFolder({ 'Descriptor/Linked.xml': descriptor() })
+  symlinkSync(target, join(root, 'Linked'), 'junction')
   expect(await request('models:addReference', 'Linked', 'C')).toMatchObject({ ok: true })
+  // Nobody should remove references before learning of the link.
+  await request('models:addReference', 'Fleet', 'Linked')
   expect(await request('models:delete', 'Linked')).toMatchObject({
-    reason: expect.stringContaining('linked folder'),
+    reason: expect.stringContaining(`linked folder — delete by hand in Explorer: ${target}`),
   })
   expect(read('Linked/Descriptor/Linked.xml')).toContain('>C<')
 })
