@@ -6,6 +6,7 @@ import type { ChangeFiles } from './change-files'
 import { runSingleStep } from './file-operation'
 import { retryRename } from './retry-if-locked'
 import { temporaryFileBeside } from './temporary-file'
+import { withoutWatches } from './watch-tree'
 
 /**
  * Deletes a file or a folder. It disappears as a whole, even if the process is killed meanwhile. Only that moment is
@@ -16,7 +17,8 @@ export function deletePermanently(
   changeFiles: ChangeFiles = async (work) => work(),
 ): Promise<void> {
   return runSingleStep(`Deleting ${basename(path)}`, { kind: 'delete', path }, () =>
-    remove(path, changeFiles),
+    // Until the end, because a folder that can't be deleted comes back.
+    withoutWatches(path, () => remove(path, changeFiles)),
   )
 }
 

@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { blockThread } from '@tarn-forge/common/block-thread'
 import { isLocked } from '@tarn-forge/common/remove-path'
+import { withoutWatches } from './watch-tree'
 
 const MAX_ATTEMPTS = 5
 const RETRY_DELAY_MS = 20
@@ -27,21 +28,25 @@ export function retryIfLocked<T>(operation: () => T, platform: NodeJS.Platform =
 /**
  * Retries an operation that renames `path`, without blocking the thread. Take `changeFiles` inside the operation, so
  * that saves can run between the attempts. A file is retried only briefly, because the user may have it open, unless it
- * is new.
+ * is new. In a folder, this process has no watches meanwhile.
  */
 export async function retryRename<T>(
   path: string,
   operation: () => T | Promise<T>,
   { isNew = false, platform = process.platform }: { isNew?: boolean; platform?: NodeJS.Platform } = {},
 ): Promise<T> {
-  const mayBeScanned = isNew || lstatSync(path, { throwIfNoEntry: false })?.isDirectory()
+  const isFolder = lstatSync(path, { throwIfNoEntry: false })?.isDirectory()
+  const mayBeScanned = isNew || isFolder
   const deadline = performance.now() + (mayBeScanned ? SCAN_TIMEOUT_MS : MAX_ATTEMPTS * RETRY_DELAY_MS)
-  for (;;) {
-    try {
-      return await operation()
-    } catch (error) {
-      if (!isLocked(error, platform) || performance.now() >= deadline) throw error
-      await delay(mayBeScanned ? SCAN_RETRY_DELAY_MS : RETRY_DELAY_MS)
+  const attempt = async () => {
+    for (;;) {
+      try {
+        return await operation()
+      } catch (error) {
+        if (!isLocked(error, platform) || performance.now() >= deadline) throw error
+        await delay(mayBeScanned ? SCAN_RETRY_DELAY_MS : RETRY_DELAY_MS)
+      }
     }
   }
+  return isFolder ? withoutWatches(path, attempt) : attempt()
 }

@@ -1,7 +1,8 @@
-import { type FSWatcher, watch } from 'node:fs'
+import type { FSWatcher } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { watchFolder } from './watch-folder'
 
 /** One save causes several file system events. */
 const DEBOUNCE_MS = 150
@@ -15,7 +16,7 @@ export function watchFile(path: string, onChange: () => void): void {
   const debounce = createDebounce(onChange, DEBOUNCE_MS)
   let watcher: FSWatcher
   try {
-    watcher = watch(dirname(path), { persistent: false }, (_event, changedName) => {
+    watcher = watchFolder(dirname(path), (_event, changedName) => {
       // Some systems don't report which file changed.
       if (changedName !== null && changedName !== name) return
       debounce.schedule()

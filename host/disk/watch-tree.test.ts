@@ -1,9 +1,10 @@
-import { mkdirSync, watch, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, symlinkSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type DiskChange, watchTree, withoutWatches } from './watch-tree'
+import { retryRename } from './retry-if-locked'
+import { type DiskChange, watchTree } from './watch-tree'
 
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>()
@@ -28,15 +29,27 @@ test('after lost changes, the tree is reported once it is quiet', async () => {
   expect(onChanged).toHaveBeenCalledExactlyOnceWith(undefined)
 })
 
-test('a watch below a folder is closed while the folder is renamed', async () => {
-  const parent = tempFolder({ 'old/Car.xml': '' })
-  const root = join(parent, 'old')
+test.each([
+  ['a watched root', 'repos/old'],
+  ['the target of a linked package', 'aot'],
+])('the watch on %s is closed while the folder around it is renamed', async (_, watched) => {
+  const parent = tempFolder({ 'repos/old/Car.xml': '', 'aot/Van.xml': '' })
+  const [repos, target] = [join(parent, 'repos'), join(parent, 'repos', 'old')]
+  if (watched === 'aot') symlinkSync(target, join(parent, 'aot', 'Cars'), 'junction')
   const onReady = vi.fn()
+  const root = join(parent, watched)
   onTestFinished(watchTree(root, { includes: () => true, onChanged: () => {}, onReady }))
   await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(1))
-  const close = vi.spyOn(vi.mocked(watch).mock.results.at(-1)!.value, 'close')
-  await withoutWatches(parent, async () => expect(close).toHaveBeenCalled())
-  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(2))
+  const { calls, results } = vi.mocked(watch).mock
+  const close = vi.spyOn(results[calls.findLastIndex(([path]) => path === target)]!.value, 'close')
+
+  const moved = join(parent, 'moved')
+  await retryRename(repos, () => {
+    expect(close).toHaveBeenCalled()
+    renameSync(repos, moved)
+  })
+  await retryRename(moved, () => renameSync(moved, repos))
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(2), 5000)
 })
 
 test('a root that was deleted and created again is watched again', async () => {

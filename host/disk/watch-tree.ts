@@ -1,11 +1,12 @@
-import { type FSWatcher, watch } from 'node:fs'
+import type { FSWatcher } from 'node:fs'
 import { lstat, realpath, stat } from 'node:fs/promises'
-import { basename, join, sep } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { isInside } from './inside'
+import { watchFolder } from './watch-folder'
 
 export interface DiskChange {
   path: string
@@ -43,21 +44,35 @@ const MIN_WATCH_MS = 60_000
 const LINK_DEPTH = 2
 
 interface WatchedTree {
-  root: string
+  /** Whether the root, or a folder that is linked into the tree, is in the folder. */
+  startsIn(folder: string): boolean
   pause(): void
+  /** Has an effect once it was called as often as `pause`. */
   resume(): void
+}
+
+interface WatchedFolder {
+  /** Undefined if a watch above covers the folder, or if the system refuses one. */
+  watcher: FSWatcher | undefined
+  isTop: boolean
 }
 
 const watchedTrees = new Set<WatchedTree>()
 
-/** Pauses the watches in a folder. While there is one in a subfolder, Windows refuses to rename the folder. */
-export async function withoutWatches<T>(folder: string, work: () => Promise<T>): Promise<T> {
-  const paused = [...watchedTrees].filter(({ root }) => isInside(folder, root, true))
+/**
+ * Pauses the watches in a folder. While there is one in a subfolder, Windows refuses to rename the folder.
+ * `retryRename` calls this for the folder that it renames.
+ */
+export async function withoutWatches<T>(folder: string, work: () => T | Promise<T>): Promise<T> {
+  // If the folder is itself a link, only the link is renamed.
+  const parent = await realpath(dirname(folder)).catch(() => dirname(folder))
+  const real = join(parent, basename(folder))
+  const paused = [...watchedTrees].filter((tree) => tree.startsIn(folder) || tree.startsIn(real))
   for (const tree of paused) tree.pause()
   try {
     return await work()
   } finally {
-    for (const tree of paused) if (watchedTrees.has(tree)) tree.resume()
+    for (const tree of paused) tree.resume()
   }
 }
 
@@ -67,30 +82,38 @@ export async function withoutWatches<T>(folder: string, work: () => Promise<T>):
  */
 export function watchTree(root: string, { includes, onChanged, onReady }: TreeWatchOptions): () => void {
   /** By real path, so that a link can't lead in circles. */
-  const watchers = new Map<string, FSWatcher | undefined>()
-  let isClosed = false
+  const watchers = new Map<string, WatchedFolder>()
+  let isEnded = false
+  let pauses = 0
   let refused = 0
   let rootId: string | undefined
   let isReopening = false
   const changes = collectChanges(onChanged)
   const tree: WatchedTree = {
-    root,
+    startsIn: (folder) =>
+      isInside(folder, root, true) ||
+      [...watchers].some(([real, { isTop }]) => isTop && isInside(folder, real, true)),
     pause() {
-      isClosed = true
+      pauses++
       forget('')
     },
     resume() {
-      isClosed = false
-      void openRoot().catch(reportUnexpected)
+      pauses--
+      void openRootWhenThere().catch(reportUnexpected)
     },
   }
   watchedTrees.add(tree)
-  tree.resume()
+  void openRoot().catch(reportUnexpected)
 
   return () => {
+    isEnded = true
     watchedTrees.delete(tree)
     changes.cancel()
-    tree.pause()
+    forget('')
+  }
+
+  function isClosed() {
+    return isEnded || pauses > 0
   }
 
   async function openRoot() {
@@ -106,19 +129,23 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
     isReopening = true
     if ((await folderId(root)) !== rootId) {
       forget('')
-      while (!isClosed && !(await folderId(root))) await delay(ROOT_RETRY_MS, undefined, { ref: false })
-      if (!isClosed) await openRoot()
+      await openRootWhenThere()
     }
     isReopening = false
   }
 
+  async function openRootWhenThere() {
+    while (!isClosed() && !(await folderId(root))) await delay(ROOT_RETRY_MS, undefined, { ref: false })
+    if (!isClosed()) await openRoot()
+  }
+
   async function addFolder(folder: string, depth: number, isTop: boolean): Promise<void> {
     const real = await realFolder(folder)
-    if (isClosed || real === undefined || watchers.has(real)) return
-    watchers.set(real, isTop || !IS_RECURSIVE ? open(folder, real, depth) : undefined)
+    if (isClosed() || real === undefined || watchers.has(real)) return
+    watchers.set(real, { isTop, watcher: isTop || !IS_RECURSIVE ? open(folder, real, depth) : undefined })
     if (IS_RECURSIVE && depth >= LINK_DEPTH) return
     for (const entry of await listFolder(folder).catch(() => [])) {
-      if (isClosed) return
+      if (isClosed()) return
       const isLink = entry.isSymbolicLink()
       if ((entry.isDirectory() || isLink) && includes(entry.name))
         await addFolder(join(folder, entry.name), depth + 1, isLink)
@@ -132,13 +159,13 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
 
   function open(folder: string, real: string, depth: number): FSWatcher | undefined {
     try {
-      const watcher = watch(folder, { persistent: false, recursive: IS_RECURSIVE }, (event, name) => {
+      const onEvent = (event: string, name: string | null) => {
         if (name === null) return changes.lost()
         const names = name.split(sep)
         if (!names.every(includes)) return changes.continueFlood()
         changes.add(join(folder, name), event === 'rename')
         // Linux reports the deletion of a watched folder under the folder's own name.
-        if (folder === root && name === basename(root)) void reopenReplacedRoot().catch(reportUnexpected)
+        if (folder === root && name === basename(real)) void reopenReplacedRoot().catch(reportUnexpected)
         const entryDepth = depth + names.length
         const mayNeedWatch = !IS_RECURSIVE || entryDepth <= LINK_DEPTH
         if (event === 'rename' && mayNeedWatch && !FILE_NAME.test(name)) {
@@ -146,7 +173,8 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
           forget(join(real, name))
           void addEntry(join(folder, name), entryDepth).catch(reportUnexpected)
         }
-      })
+      }
+      const watcher = watchFolder(folder, onEvent, { recursive: IS_RECURSIVE })
       const startedAt = performance.now()
       // The folder may be deleted while it is watched, or the connection to a network drive is lost, as in sleep mode.
       watcher.on('error', () => {
@@ -164,7 +192,7 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
 
   function forget(folder: string) {
     if (folder !== '' && !watchers.has(folder)) return
-    for (const [real, watcher] of watchers) {
+    for (const [real, { watcher }] of watchers) {
       if (folder !== '' && real !== folder && !real.startsWith(folder + sep)) continue
       watcher?.close()
       watchers.delete(real)

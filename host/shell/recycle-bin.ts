@@ -6,6 +6,7 @@ import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { type ProcessResult, runPowerShell, runProcess } from '@tarn-forge/process-runner'
 import { deletePermanently } from '../disk/delete-permanently'
+import { withoutWatches } from '../disk/watch-tree'
 
 /** Enough for a cold start of PowerShell and, in a folder, for 100,000s of files. */
 const FILE_TIMEOUT_MS = 30_000
@@ -23,7 +24,8 @@ export async function moveToRecycleBin(
   if (platform === 'win32') {
     // Windows would delete the link's target folder instead of the link.
     if (isLink) throw new Error('it takes no links')
-    await recycleOnWindows(item, timeoutMs ?? (stats.isDirectory() ? FOLDER_TIMEOUT_MS : FILE_TIMEOUT_MS))
+    if (!stats.isDirectory()) await recycleOnWindows(item, timeoutMs ?? FILE_TIMEOUT_MS)
+    else await withoutWatches(item, () => recycleOnWindows(item, timeoutMs ?? FOLDER_TIMEOUT_MS))
   } else if (platform === 'darwin')
     assertSuccess(await runProcess('osascript', [...MAC_SCRIPT.flatMap((line) => ['-e', line]), item]))
   else await moveToTrash(item)
