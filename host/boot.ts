@@ -9,6 +9,7 @@ import { startAotService } from './aot/start'
 import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
 import { createBuildRecords } from './build/build-records'
+import { createPrebuiltFilter } from './build/prebuilt-packages'
 import { startBuildService } from './build/start'
 import { createCompiledOutputLock } from './build/use-compiled-output'
 import { startChatService } from './chat/start'
@@ -143,12 +144,14 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   })
   const { updateRunMenuState } = menu
   const records = createBuildRecords(join(shell.localDataFolder, 'build-records'))
+  const omitPrebuilt = createPrebuiltFilter(findToolchain, records)
   const build = startBuildService(host, {
     aot,
     getAotRoot,
     findToolchain,
     findOnAllDrives,
     records,
+    omitPrebuilt,
     unsavedDocuments: unsavedTexts.documents,
     workbenchWindows: windows.loaded,
     updateRunMenuState,
@@ -185,6 +188,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   startDebugService(host, menu)
   startModelsService(host, {
     getAotRoot,
+    omitPrebuilt,
     reindexFiles,
     reindexAot,
     reportFileChanges,
@@ -221,8 +225,14 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     getActiveModelAnchor,
     missingChanges: build.missingChanges,
   })
-  startScaffoldService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
-  startWizardService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
+  startScaffoldService(host, {
+    getActiveModelAnchor,
+    getAotRoot,
+    omitPrebuilt,
+    aotIndexRequest,
+    reindexFiles,
+  })
+  startWizardService(host, { getActiveModelAnchor, getAotRoot, omitPrebuilt, aotIndexRequest, reindexFiles })
   const ledger = startDeployLedgerService(host, {
     workspaceRoot: () => getCurrentWorkspace().root,
     metadataRoot: getAotRoot,
@@ -243,6 +253,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     projects,
     buildRun: build.buildRun,
     cancelBuild: build.cancel,
+    omitPrebuilt,
     reportFileChanges,
     unsavedTexts,
   })

@@ -48,8 +48,8 @@ export interface FollowedSources {
 export interface PackageJob {
   /** The package's entry in the run record, which is updated in place as the stages start and end. */
   entry: BuildPackageOutcome
-  /** False for a package that came compiled: the tools would replace its output by nothing. */
-  hasSources: boolean
+  /** True for a package that came compiled: the tools would replace its output by nothing. */
+  isPrebuilt: boolean
   /** The packages that the run has built before this one. */
   builtBefore: BuildPackageOutcome[]
   options: BuildOptions
@@ -118,7 +118,7 @@ export async function buildPackage(job: PackageJob): Promise<void> {
 }
 
 async function runStages(job: PackageJob): Promise<BuildPackageOutcome['status']> {
-  const isPrebuilt = !job.hasSources && !(await isOutdated(job))
+  const { isPrebuilt } = job
   if (isPrebuilt) {
     job.entry.upToDate = true
     job.output.line(`${job.entry.module}: nothing to compile — the package came without sources`)
@@ -142,11 +142,6 @@ function isUsable(stage: BuildStageOutcome): boolean {
 
 function isBuilt({ status, stages }: BuildPackageOutcome): boolean {
   return status === 'succeeded' || (status === 'failed' && stages.every(isUsable))
-}
-
-/** A package also has no sources after the developer has deleted the last one. Its output must be replaced. */
-async function isOutdated({ entry, toolchain, runners }: PackageJob): Promise<boolean> {
-  return (await runners.records.findOutdated({ folders: toolchain.folders, module: entry.module })) !== null
 }
 
 async function compile(job: PackageJob, stage: BuildStageOutcome) {

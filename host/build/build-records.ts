@@ -74,6 +74,8 @@ export interface RunningCompile {
 export interface BuildRecords {
   /** Returns why the compiled output doesn't match the sources, or null if it is up to date. Never rejects. */
   findOutdated(part: PackagePart): Promise<string | null>
+  /** Whether a build of this application wrote the package's compiled code. Never rejects. */
+  hasBuilt(part: Pick<PackagePart, 'folders' | 'module'>): Promise<boolean>
   /** Call this before a compile, and `end` after it. Neither rejects. Once aborted, nothing is recorded. */
   begin(part: PackagePart, signal: AbortSignal): Promise<RunningCompile>
 }
@@ -149,13 +151,8 @@ export function createBuildRecords(folder: string): BuildRecords {
   const pathOf = (outputFolder: string) =>
     join(folder, `${createHash('sha1').update(outputFolder.toLowerCase()).digest('hex').slice(0, 16)}.txt`)
 
-  /**
-   * Returns no record if another program has built the package since. With `otherFolder`, the output is that of a package
-   * of the same name in another metadata root.
-   */
-  async function load({ folders, module, part = 'code' }: PackagePart): Promise<LoadedRecord> {
-    const { output, filter } = PARTS[part]
-    const outputFolder = join(folders.compiled, module, output)
+  /** Returns no record if another program has built the package since. */
+  async function readValidRecord(outputFolder: string): Promise<LoadedRecord> {
     const outputTime = await newestOutput(outputFolder)
     const path = pathOf(outputFolder)
     const stored = await readRecord(path)
@@ -163,7 +160,17 @@ export function createBuildRecords(folder: string): BuildRecords {
       stored?.outputTime === NO_END
         ? outputTime <= (await stat(path)).mtimeMs + MAX_SILENCE_MS
         : stored?.outputTime === outputTime
-    const record = isValid ? stored : null
+    return { outputTime, record: isValid ? stored : null }
+  }
+
+  /**
+   * Returns no record if another program has built the package since. With `otherFolder`, the output is that of a package
+   * of the same name in another metadata root.
+   */
+  async function load({ folders, module, part = 'code' }: PackagePart): Promise<LoadedRecord> {
+    const { output, filter } = PARTS[part]
+    const outputFolder = join(folders.compiled, module, output)
+    const { outputTime, record } = await readValidRecord(outputFolder)
     // Other programs compile the sources that are in the package store.
     const root = record?.root ?? folders.compiled
     const packageFolder = join(folders.sources, module)
@@ -292,6 +299,11 @@ export function createBuildRecords(folder: string): BuildRecords {
 
   return {
     findOutdated: (part) => findOutdated(part).catch(messageOf),
+    hasBuilt: ({ folders, module }) =>
+      readValidRecord(join(folders.compiled, module, PARTS.code.output)).then(
+        ({ record }) => record !== null,
+        () => false,
+      ),
     async begin(part, signal) {
       try {
         const { end, ...compile } = await begin(part, signal)

@@ -73,6 +73,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     runSync: vi.fn<BuildServiceDeps['runSync']>(async () => ({ ok: true })),
     records: {
       findOutdated: vi.fn(async () => null),
+      hasBuilt: async () => true,
       begin: vi.fn(async () => ({
         allowsIncremental: true,
         deleted: [],
@@ -81,7 +82,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
       })),
     },
     latestFindings: createLatestFindings(),
-    omitPrebuilt: async (_root, packages) => packages,
+    omitPrebuilt: async (packages) => [...packages],
     logLine() {},
     onState: (state) => void pushed.push(state),
     onOutput: ({ text }) => void chunks.push(text),

@@ -30,6 +30,7 @@ import type {
   BuildState,
 } from './channels'
 import { countDiagnostics, createFindings } from './findings'
+import type { OmitPrebuilt } from './prebuilt-packages'
 import type { SavedBeforeBuild } from './save-before-build'
 import { COMPILE_CANCELLED, compilePlanSummary, describeNotRun, summaryLine } from './summary-lines'
 
@@ -60,8 +61,7 @@ export interface BuildServiceDeps
   /** Selects the advice for a missing compiler. */
   isUdeProfile(): boolean
   saveDirtyDocuments(): Promise<SavedBeforeBuild>
-  /** Leaves out the packages that came compiled. */
-  omitPrebuilt(root: string, packages: string[]): Promise<string[]>
+  omitPrebuilt: OmitPrebuilt
   /** Returns null when there is no index. */
   readReferences(): Promise<BuildModelGraph | null>
   logLine(line: string): void
@@ -75,7 +75,7 @@ export interface BuildServiceDeps
 /** What all packages of a run share. */
 type Queue = Omit<
   PackageJob,
-  'entry' | 'builtBefore' | 'hasSources' | 'elementArgs' | 'startedAt' | 'deadline'
+  'entry' | 'builtBefore' | 'isPrebuilt' | 'elementArgs' | 'startedAt' | 'deadline'
 >
 type Ending = { outcome: LroOutcome; summary: string }
 
@@ -263,7 +263,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     }
     const includeReferenced = record.options.buildReferencedPackages
     const availableFolders = includeReferenced
-      ? [...requested, ...(await deps.omitPrebuilt(tools.folders.sources, tools.models))]
+      ? [...requested, ...(await deps.omitPrebuilt(tools.models))]
       : tools.models
     const order = orderBuildUnits({ ...graph, requested, includeReferenced, availableFolders })
     const { ordered, addedFromClosure, note } = order
@@ -281,10 +281,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   ) {
     const startedAt = Date.now()
     const deadline = startedAt + DEFAULT_QUEUE_TIMEOUT_MS
-    const withSources = await deps.omitPrebuilt(
-      queue.toolchain.folders.sources,
-      packages.map(({ module }) => module),
-    )
+    const built = await deps.omitPrebuilt(packages.map(({ module }) => module))
     const stopHeartbeat = output.startHeartbeat(() => `building ${state.module}`)
     try {
       for (const [index, entry] of packages.entries()) {
@@ -298,7 +295,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
           await buildPackage({
             ...queue,
             entry,
-            hasSources: withSources.includes(entry.module),
+            isPrebuilt: !built.includes(entry.module),
             builtBefore: packages.slice(0, index),
             startedAt,
             deadline,

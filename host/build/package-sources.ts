@@ -1,4 +1,4 @@
-import { existsSync, type Stats, stat } from 'node:fs'
+import { type Stats, stat } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -56,21 +56,6 @@ async function readModelFolders(packageFolder: string): Promise<Map<string, stri
     folders.set(name, await realpath(path).catch(() => path))
   }
   return folders
-}
-
-/**
- * Leaves out the packages that came compiled: a vendor's package can consist of descriptors and the compiled output,
- * which a compile would replace.
- */
-export async function omitPrebuilt(root: string, packages: readonly string[]): Promise<string[]> {
-  const arePrebuilt = await Promise.all(
-    packages.map((name) => isPrebuilt(join(root, name)).catch(() => false)),
-  )
-  return packages.filter((_name, index) => !arePrebuilt[index])
-}
-
-async function isPrebuilt(packageFolder: string): Promise<boolean> {
-  return existsSync(join(packageFolder, 'bin')) && !(await hasSources(packageFolder))
 }
 
 export async function hasSources(packageFolder: string): Promise<boolean> {

@@ -15,7 +15,7 @@ import { createBuildService } from './build-service'
 import type { BuildState } from './channels'
 import { createLatestFindings } from './latest-findings'
 import { createMissingChanges, type MissingChangesDeps } from './missing-changes'
-import { omitPrebuilt } from './package-sources'
+import type { OmitPrebuilt } from './prebuilt-packages'
 import { defaultReadReferences } from './read-references'
 import { startSaveBeforeBuild } from './save-before-build'
 import { locateInFiles } from './source-locations'
@@ -28,6 +28,7 @@ interface Dependencies extends Pick<MissingChangesDeps, 'unsavedDocuments'> {
   findToolchain: FindToolchain
   findOnAllDrives(): Promise<ToolchainInfo>
   records: BuildRecords
+  omitPrebuilt: OmitPrebuilt
   workbenchWindows(): ShellWindow[]
   updateRunMenuState(state: BuildState): void
 }
@@ -50,6 +51,7 @@ export function startBuildService(
     findToolchain,
     findOnAllDrives,
     records,
+    omitPrebuilt,
     unsavedDocuments,
     workbenchWindows,
     updateRunMenuState,
@@ -163,8 +165,8 @@ export function startBuildService(
   async function withReferenced(packages: string[]): Promise<string[]> {
     const graph = await defaultReadReferences(aot, logLine)
     if (!graph) return packages
-    const { folders, models } = findToolchain()
-    const availableFolders = [...packages, ...(await omitPrebuilt(folders.sources, models))]
+    const { models } = findToolchain()
+    const availableFolders = [...packages, ...(await omitPrebuilt(models))]
     return orderBuildUnits({ ...graph, requested: packages, includeReferenced: true, availableFolders })
       .ordered
   }

@@ -5,6 +5,7 @@ import { isMissing } from '@tarn-forge/common/is-missing'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { elementModelOfFile, isMicrosoftModel } from '@tarn-forge/metadata-index/models'
+import { type OmitPrebuilt, refusePrebuilt } from '../build/prebuilt-packages'
 import { createFiles } from '../disk/create-files'
 import { isInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
@@ -19,6 +20,7 @@ export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'ch
   getAotRoot(): string
   /** Returns the fields that a form lists for a data source of this table, or undefined if they aren't known. */
   findDataSourceFields(table: string): Promise<string[] | undefined>
+  omitPrebuilt: OmitPrebuilt
   /** Rejects what wouldn't compile. */
   checkChange: CheckChange
   /** Receives the path of a written file, relative to the metadata root. */
@@ -58,6 +60,7 @@ export function createMetadataFiles({
   getAotRoot,
   findDataSourceFields,
   checkChange,
+  omitPrebuilt,
   runTextTask,
   changeFiles,
   onWritten,
@@ -85,6 +88,7 @@ export function createMetadataFiles({
     const target = await resolveTarget(getAotRoot(), path)
     if (!/\.xml$/i.test(target.relPath)) throw new Error('invalid path: an element file must end in .xml')
     await assertNotMicrosoft(target.root, target.relPath)
+    await refusePrebuilt(target.relPath.split(sep)[0] ?? '', omitPrebuilt)
     const current = await readIfExists(target.path)
     if (!shown && !knownFiles.isKnown(target.path, current, fields)) throw changedError(path)
     const tableFields = new Map(

@@ -74,6 +74,7 @@ async function startChat(settings: object = {}, files: Record<string, string> = 
       getActiveProjectFile: () => project,
       onChanged: projectChanged.on,
     },
+    omitPrebuilt: async (packages) => [...packages],
     reportFileChanges,
     buildRun,
     cancelBuild,

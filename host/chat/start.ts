@@ -4,6 +4,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import { listModels, streamChatCompletion } from '@tarn-forge/kimi-client'
 import type { AotService } from '../aot/aot-service'
+import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import { describeChange } from '../environment/open-context'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { UnsavedTexts } from '../files/unsaved-texts'
@@ -22,6 +23,7 @@ import type { ToolContextDeps } from './tool-context'
 interface Dependencies extends Omit<ToolContextDeps, 'runTextTask'> {
   aot: ToolContextDeps['aot'] & Pick<AotService, 'reindexFiles'>
   projects: Pick<ProjectService, 'getActiveProjectFile' | 'onChanged'>
+  omitPrebuilt: OmitPrebuilt
   reportFileChanges: ReportFileChanges
   unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'has' | 'documents'>
 }
@@ -29,7 +31,7 @@ interface Dependencies extends Omit<ToolContextDeps, 'runTextTask'> {
 /** Serves the AI chat: its settings, turns, approvals and saved sessions. */
 export function startChatService(
   host: HostContext,
-  { aot, projects, buildRun, cancelBuild, reportFileChanges, unsavedTexts }: Dependencies,
+  { aot, projects, buildRun, cancelBuild, omitPrebuilt, reportFileChanges, unsavedTexts }: Dependencies,
 ): void {
   const { shell, router, openContext, log, operations } = host
   const logChat = (level: string, msg: string) => log.record({ level, channel: 'chat', msg })
@@ -74,6 +76,7 @@ export function startChatService(
           log: warn,
           buildRun,
           cancelBuild,
+          omitPrebuilt,
           onWritten,
           hasUnsavedEdits: (path) => unsavedTexts.has(fsPathToCanonicalUri(path)),
           unsavedDocuments: unsavedTexts.documents,

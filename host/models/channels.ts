@@ -20,6 +20,10 @@ export interface ModelRecord {
   packageFolder: string
   /** Microsoft's models are read-only. */
   microsoft: boolean
+  /** The package came compiled, without sources. Only "models:list" sets it. */
+  isPrebuilt?: boolean
+  /** The package is in the repository of the workspace folder, perhaps behind a link. Only "models:list" sets it. */
+  isInWorkspace?: boolean
   /** The package folder is named after the model. */
   ownsFolder: boolean
   /** The package folder contains other models too. */

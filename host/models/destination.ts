@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { modelFolder, sameName } from '@tarn-forge/common/model-rules'
+import { type OmitPrebuilt, refusePrebuilt } from '../build/prebuilt-packages'
 import { listDescriptors, listOrEmpty, loadDescriptorFormat, mayBePackage, readOrEmpty } from './descriptors'
 
 export type UnknownFolderCode = 'unknown-package' | 'unknown-model'
@@ -16,12 +17,20 @@ export function findPackageFolder(root: string, name: string): string {
   )
 }
 
-/** Returns both folders as spelled on disk, or throws if no model has them. */
-export async function findModelFolder(root: string, packageName: string, name: string) {
+/** Returns both folders as spelled on disk, or throws if no model has them or if the package came compiled. */
+export async function findModelFolder(
+  root: string,
+  packageName: string,
+  name: string,
+  omitPrebuilt: OmitPrebuilt,
+) {
   const packageFolder = findPackageFolder(root, packageName)
   const known = await modelFoldersOf(root, packageFolder)
   const found = findSpelled(known, name)
-  if (found) return { packageFolder, modelFolder: found }
+  if (found) {
+    await refusePrebuilt(packageFolder, omitPrebuilt)
+    return { packageFolder, modelFolder: found }
+  }
   const alternatives = known.length > 0 ? `; it has ${known.join(', ')}` : ''
   throw unknownFolder(
     `package folder "${packageFolder}" has no model folder "${name}"${alternatives}`,

@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, modelFolder, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
+import { type OmitPrebuilt, refusePrebuilt } from '../build/prebuilt-packages'
 import { deletePermanently } from '../disk/delete-permanently'
 import { runFileOperation } from '../disk/file-operation'
 import type { FileChanges, ReportFileChanges } from '../explorer/report-file-changes'
@@ -31,6 +32,7 @@ import { indexReferences } from './reference-graph'
 interface ModelServiceDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
   /** The metadata root; "" while there is none. */
   aotRoot(): string
+  omitPrebuilt: OmitPrebuilt
   /** Returns the reason while models must not be changed. */
   mutationUnavailable(): string | undefined
   confirm(message: string, detail: string): Promise<boolean>
@@ -83,6 +85,12 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
     deps.reportFileChanges(changes)
   }
 
+  async function findWritable(scan: ModelScan, name: string): Promise<ModelRecord> {
+    const model = findMutable(scan, name)
+    await refusePrebuilt(model.packageFolder, deps.omitPrebuilt)
+    return model
+  }
+
   async function writeReferences(root: string, { descriptorPath }: ModelRecord, moduleReferences: string[]) {
     await writeDescriptor(deps.runTextTask, root, descriptorPath, { moduleReferences })
     publish('reference', { changed: [resolve(root, descriptorPath)] }, deps.reindexFiles([descriptorPath]))
@@ -105,6 +113,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       enqueueChange(async (root, scan) => {
         const { descriptor, warning } = planNewModel(request, scan)
         const { name, module, moduleReferences } = descriptor
+        await refusePrebuilt(module, deps.omitPrebuilt)
         const existing = findSubfolder(root, module, name)
         if (existing) throw new Error(`package "${module}" already has a folder "${existing}"`)
         const descriptorPath = `${module}/Descriptor/${name}.xml`
@@ -124,7 +133,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
 
     update: (name, parameters, references) =>
       enqueueChange(async (root, scan) => {
-        const model = findMutable(scan, name)
+        const model = await findWritable(scan, name)
         const patch = references
           ? { ...parameters, moduleReferences: withChanges(model.moduleReferences, references) }
           : parameters
@@ -142,7 +151,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
 
     addReference: (name, reference) =>
       enqueueChange<AddedReference>(async (root, scan) => {
-        const model = findMutable(scan, name)
+        const model = await findWritable(scan, name)
         if (!reference.trim()) throw new Error('models:addReference needs a reference name')
         const index = indexReferences(scan.models)
         const { module, warning } = index.resolveReference(reference.trim())
@@ -156,7 +165,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
 
     removeReference: (name, reference) =>
       enqueueChange(async (root, scan) => {
-        const model = findMutable(scan, name)
+        const model = await findWritable(scan, name)
         const wanted = reference.trim()
         if (!wanted) throw new Error('models:removeReference needs a reference name')
         const target = findModel(scan.models, wanted)

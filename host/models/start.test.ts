@@ -41,6 +41,7 @@ function setUp(files: Record<string, string> = FILES, settings = {}) {
   const reportFileChanges = vi.fn()
   startModelsService(host, {
     getAotRoot: () => root,
+    omitPrebuilt: async (packages: readonly string[]) => [...packages],
     reindexFiles,
     reindexAot,
     reportFileChanges,

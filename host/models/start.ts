@@ -1,13 +1,17 @@
+import { realpath } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { requireString } from '../bridge/arguments'
-import { omitPrebuilt } from '../build/package-sources'
+import type { OmitPrebuilt } from '../build/prebuilt-packages'
+import { isInside } from '../disk/inside'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
+import { findRepo } from '../git/find-repo'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
-import type { ReferenceDiff } from './channels'
+import type { ModelRecord, ReferenceDiff } from './channels'
 import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } from './model-refs'
 import { createModelService, type ModelService } from './model-service'
 import { buildReferenceGraph } from './reference-graph'
@@ -19,6 +23,7 @@ type Host = Pick<
 
 interface Dependencies {
   getAotRoot(): string
+  omitPrebuilt: OmitPrebuilt
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAot(): Promise<unknown>
@@ -33,7 +38,7 @@ const READ_ONLY_UNDER_UDE =
 /** Serves the models of the metadata root and their references. */
 export function startModelsService(
   host: Host,
-  { getAotRoot, reindexFiles, reindexAot, ...deps }: Dependencies,
+  { getAotRoot, omitPrebuilt, reindexFiles, reindexAot, ...deps }: Dependencies,
 ): void {
   const { shell, router, openContext, status, changeFiles, runTextTask } = host
   const service = createModelService({
@@ -41,6 +46,7 @@ export function startModelsService(
     changeFiles,
     runTextTask,
     aotRoot: getAotRoot,
+    omitPrebuilt,
     mutationUnavailable: () =>
       openContext.current().environment.kind === 'ude' ? READ_ONLY_UNDER_UDE : undefined,
     confirm: (message, detail) => confirmDelete(host, message, detail),
@@ -51,21 +57,47 @@ export function startModelsService(
     onChanged: (event) => router.broadcast('models:changed', event),
     log: (line) => status.logLine('aot', line),
   })
-  handleQueries(host, service, getAotRoot)
+  handleQueries(host, service, { getAotRoot, omitPrebuilt })
   handleChanges(host, service, getAotRoot)
 }
 
-function handleQueries({ router, status }: Host, { list }: ModelService, getAotRoot: () => string) {
+function handleQueries(
+  { router, status, openContext }: Host,
+  { list }: ModelService,
+  { getAotRoot, omitPrebuilt }: Pick<Dependencies, 'getAotRoot' | 'omitPrebuilt'>,
+) {
   async function requireModels(message = `${NO_MODELS} first`) {
     const models = await list()
     if (models.length === 0) throw new Error(message)
     return models
   }
 
+  /** Adds what `ownModels` needs. Only the few packages that aren't Microsoft's are looked at. */
+  async function markOwn(models: ModelRecord[]): Promise<ModelRecord[]> {
+    const root = getAotRoot()
+    const workspace = openContext.current().workspace.root
+    const own = models.filter(({ microsoft }) => !microsoft)
+    const packages = [...new Set(own.map(({ packageFolder }) => packageFolder))]
+    const withSources = new Set(await omitPrebuilt(packages))
+    const repository = workspace && (await realFolder((await findRepo(workspace)) ?? workspace))
+    const folders = await Promise.all(packages.map((name) => realFolder(join(root, name))))
+    const inWorkspace = new Set(
+      packages.filter((_name, index) => repository && isInside(repository, folders[index]!)),
+    )
+    return models.map((model) => ({
+      ...model,
+      ...(!model.microsoft && !withSources.has(model.packageFolder) && { isPrebuilt: true }),
+      ...(inWorkspace.has(model.packageFolder) && { isInWorkspace: true }),
+    }))
+  }
+
   router.handle('models:list', () =>
-    toResult(async () => ({ models: await requireModels(`${NO_MODELS} (File → Open AOT Folder…) first`) }), {
-      models: [],
-    }),
+    toResult(
+      async () => ({
+        models: await markOwn(await requireModels(`${NO_MODELS} (File → Open AOT Folder…) first`)),
+      }),
+      { models: [] },
+    ),
   )
   router.handle('models:graph', () =>
     toResult(async () => buildReferenceGraph(await list()), {
@@ -106,7 +138,7 @@ function handleQueries({ router, status }: Host, { list }: ModelService, getAotR
       // Microsoft's packages are never built, so don't look for their sources.
       const own = models.filter(({ microsoft }) => !microsoft)
       const packages = [...new Set(own.map(({ packageFolder }) => packageFolder))]
-      const order = buildOrderForModel(models, model, await omitPrebuilt(getAotRoot(), packages))
+      const order = buildOrderForModel(models, model, await omitPrebuilt(packages))
       status.logLine('aot', `modeldeps: build-order preview for ${model}: ${order.ordered.join(', ')}`)
       return order
     }, {}),
@@ -167,6 +199,9 @@ async function confirmDelete({ shell, selfTest }: Host, message: string, detail:
     0
   )
 }
+
+/** Some Windows drives can't resolve links, and have none. */
+const realFolder = (path: string) => realpath(path).catch(() => path)
 
 /** `empty` has the fields that a failure carries besides its reason. */
 async function toResult<T, Empty>(work: () => Promise<T>, empty: Empty): Promise<Result<T, Empty>> {

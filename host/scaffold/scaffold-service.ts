@@ -10,6 +10,7 @@ import {
 } from '@tarn-forge/scaffolding'
 import { fieldTypeFor } from '@tarn-forge/scaffolding/builders/table-tree'
 import type { AotService } from '../aot/aot-service'
+import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import { metadataAccess } from '../designer/related-elements'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
@@ -33,7 +34,7 @@ export type TargetSources = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
 export type ScaffoldSources = PlacementSources &
   TargetSources &
   Pick<AotService, 'reindexFiles'> &
-  Pick<HostContext, 'changeFiles'>
+  Pick<HostContext, 'changeFiles'> & { omitPrebuilt: OmitPrebuilt }
 
 /** Checks, generates and writes one extension. Rejects with the reason if nothing was written. */
 export async function scaffold(
@@ -122,10 +123,15 @@ async function generateAndWrite(
   root: string,
   request: ScaffoldRequest,
   facts: TargetFacts | null | undefined,
-  sources: CheckSources & Pick<ScaffoldSources, 'changeFiles'>,
+  sources: CheckSources & Pick<ScaffoldSources, 'changeFiles' | 'omitPrebuilt'>,
 ): Promise<ScaffoldResult> {
   checkNames(request)
-  const { packageFolder, modelFolder } = await findModelFolder(root, request.model, request.module)
+  const { packageFolder, modelFolder } = await findModelFolder(
+    root,
+    request.model,
+    request.module,
+    sources.omitPrebuilt,
+  )
   const type = extensionElementType(request.kind)
   const pathOf = (name: string) => join(packageFolder, modelFolder, type, `${name}.xml`)
   // The index lists a new file only after a moment.

@@ -99,6 +99,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
   const sources = {
     getActiveModelAnchor: async () => ({ activeModel, source: null }),
     getAotRoot: () => root,
+    omitPrebuilt: async (packages: readonly string[]) => [...packages],
     aotIndexRequest: (isIndexed
       ? ask
       : () => Promise.reject(new Error('index not ready'))) as AotService['aotIndexRequest'],

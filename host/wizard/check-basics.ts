@@ -1,6 +1,7 @@
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
+import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import { findModelFolder, findPackageFolder, type UnknownFolderCode } from '../models/destination'
 import { takenNameMessage } from '../scaffold/taken-names'
 import type { BasicsProblems } from './channels'
@@ -10,7 +11,7 @@ import { microsoftModelMessage, type PlanDeps } from './wizard-plan'
 /** Finds out early what a preview would refuse. */
 export async function checkBasics(
   value: unknown,
-  { getAotRoot, findNamesake }: Pick<PlanDeps, 'getAotRoot' | 'findNamesake'>,
+  { getAotRoot, findNamesake, omitPrebuilt }: Pick<PlanDeps, 'getAotRoot' | 'findNamesake' | 'omitPrebuilt'>,
 ): Promise<BasicsProblems> {
   const basics = fieldsOf(value)
   const [model = '', module = '', name = '', type = ''] = ['model', 'module', 'name', 'type'].map((key) =>
@@ -18,16 +19,21 @@ export async function checkBasics(
   )
   const namesake = name && (await findNamesake({ type, name, model: module }))
   return {
-    ...(model && (await checkFolders(getAotRoot(), model, module))),
+    ...(model && (await checkFolders(getAotRoot(), model, module, omitPrebuilt))),
     ...(namesake && { name: takenNameMessage(namesake) }),
   }
 }
 
-async function checkFolders(root: string, model: string, module: string): Promise<BasicsProblems> {
+async function checkFolders(
+  root: string,
+  model: string,
+  module: string,
+  omitPrebuilt: OmitPrebuilt,
+): Promise<BasicsProblems> {
   try {
     if (!module) findPackageFolder(root, model)
     else {
-      const { packageFolder, modelFolder } = await findModelFolder(root, model, module)
+      const { packageFolder, modelFolder } = await findModelFolder(root, model, module, omitPrebuilt)
       if (!(await writableModelGate(root, packageFolder, modelFolder)))
         return { model: microsoftModelMessage(model) }
     }

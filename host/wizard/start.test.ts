@@ -79,6 +79,7 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
   switchRoot(root)
   startWizardService(host, {
     getAotRoot: () => host.openContext.current().metadata.root,
+    omitPrebuilt: async (packages) => [...packages],
     getActiveModelAnchor: async () => ({ activeModel, source: null }),
     aotIndexRequest: isIndexed
       ? await indexInThread(root)

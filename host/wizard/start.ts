@@ -1,4 +1,5 @@
 import type { AotService } from '../aot/aot-service'
+import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import type { HostContext } from '../host-context'
 import type { PlacementSources } from '../scaffold/scaffold-precondition'
 import type { WizardCore } from './wizard-service'
@@ -12,7 +13,8 @@ export function startWizardService(
     runTextTask,
     changeFiles,
   }: Pick<HostContext, 'shell' | 'router' | 'status' | 'runTextTask' | 'changeFiles'>,
-  sources: PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>,
+  sources: PlacementSources &
+    Pick<AotService, 'getAotRoot' | 'reindexFiles'> & { omitPrebuilt: OmitPrebuilt },
 ): void {
   let loading: Promise<WizardCore> | undefined
   const core = () => (loading ??= load())
@@ -33,6 +35,7 @@ export function startWizardService(
       getAotRoot: sources.getAotRoot,
       runTextTask,
       changeFiles,
+      omitPrebuilt: sources.omitPrebuilt,
       findElements: async (filter) => (await sources.aotIndexRequest('elements', filter)).elements,
       findNamesake: (wanted) => findNamesake(sources, wanted),
       checkCanName: (relPath, other) => checkCanName(sources.aotIndexRequest, relPath, other),

@@ -7,6 +7,7 @@ import type { GeneratedFile } from '@tarn-forge/scaffolding'
 import { MENU_ITEM_KINDS } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import { oneOf, type Params, usableText } from '@tarn-forge/scaffolding/builders/params'
 import { BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
+import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import type { MetadataAccess } from '../designer/related-elements'
 import { readTextFileVerbatim } from '../disk/text-file'
 import { findModelFolder } from '../models/destination'
@@ -23,6 +24,7 @@ export interface PlanDeps extends MetadataAccess {
   checkChange: CheckChange
   /** Rejects if an element can't name another one, which is about to be created. Both are given by their path. */
   checkCanName(relPath: string, other: string): Promise<void>
+  omitPrebuilt: OmitPrebuilt
   resolvePlacement(request: ExtensionPlacementRequest): Promise<ExtensionPlacementResult>
 }
 
@@ -64,7 +66,7 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
       return { ...file, axFolder, ...(await placeFile(root, [model, module, axFolder], file.fileName)) }
     }),
   )
-  await refuseUnless(() => findModelFolder(root, model, module))
+  await refuseUnless(() => findModelFolder(root, model, module, deps.omitPrebuilt))
   const plan: WizardPlan = { files: [], existing: [] }
   for (const { relPath, exists, ...file } of placed) {
     if (plan.files.some((other) => other.relPath.toLowerCase() === relPath.toLowerCase())) {

@@ -27,6 +27,22 @@ export function findModel<Model extends { name: string }>(models: readonly Model
   return models.find((model) => sameName(model.name, name))
 }
 
+/**
+ * Whether the developer writes the model: it isn't Microsoft's, and its package didn't come compiled from a vendor.
+ * Whatever proposes a model or a package asks this.
+ */
+export function isOwnModel({ microsoft, isPrebuilt }: { microsoft: boolean; isPrebuilt?: boolean }): boolean {
+  return !microsoft && !isPrebuilt
+}
+
+/** Returns the developer's own models, those in the open repository first. */
+export function ownModels<
+  Model extends { microsoft: boolean; isPrebuilt?: boolean; isInWorkspace?: boolean },
+>(models: readonly Model[]): Model[] {
+  const own = models.filter(isOwnModel)
+  return [...own.filter((model) => model.isInWorkspace), ...own.filter((model) => !model.isInWorkspace)]
+}
+
 /** The name under which other descriptors reference this model. */
 export function moduleOf(model: { name: string; module: string | null }): string {
   return model.module ?? model.name

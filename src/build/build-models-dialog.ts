@@ -61,15 +61,19 @@ const BUILD_OPTION_ROWS: BuildOptionRow[] = [
 /** The next dialog proposes the same build again. */
 let lastRequest: BuildRequest | undefined
 
-/** Lets the user choose models and options. Resolves when the dialog is shown. */
+/**
+ * Lets the user choose models and options, starting with the package of a new model, else with the last choice. Resolves
+ * when the dialog is shown.
+ */
 export async function openBuildModelsDialog(
   onBuild: (request: BuildRequest, shown: ContextBridge) => void,
+  createdPackage?: string,
 ): Promise<void> {
   const shown = bridge.asShown()
   const models = await createPackageChecklist(await listBuildModelNames(), {
     id: 'build-model-list',
     rowClass: 'build-model-row',
-    checked: lastRequest?.modules,
+    checked: createdPackage ? [createdPackage] : lastRequest?.modules,
     onChange: () => updateBuildButton(),
   })
 

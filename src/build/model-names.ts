@@ -1,4 +1,4 @@
-import { findModel, includesName, sameName } from '@tarn-forge/common/model-rules'
+import { findModel, includesName, ownModels, sameName } from '@tarn-forge/common/model-rules'
 import { bridge } from '../bridge'
 
 const compareNames = new Intl.Collator().compare
@@ -13,7 +13,7 @@ export async function listBuildModelNames(): Promise<string[]> {
 
 /**
  * Returns the package of the active model, which may also be a folder that no descriptor names. Without an active
- * model, returns the only package that isn't Microsoft's.
+ * model, returns the developer's only own package.
  */
 export async function activePackage(): Promise<string | undefined> {
   const { activeModel } = await bridge.activeModel.get()
@@ -28,6 +28,6 @@ export async function activePackage(): Promise<string | undefined> {
 
 async function onlyOwnPackage(): Promise<string | undefined> {
   const { models } = await bridge.models.list()
-  const own = new Set(models.flatMap(({ microsoft, packageFolder }) => (microsoft ? [] : packageFolder)))
+  const own = new Set(ownModels(models).map(({ packageFolder }) => packageFolder))
   return own.size === 1 ? [...own][0] : undefined
 }

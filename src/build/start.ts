@@ -7,12 +7,18 @@ export function startBuild({ buildDrawer, menus }: Workbench): void {
   bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
   menus.handle('menu:run-start-build', () => dispatch('xpp:build-model'))
   menus.handle('menu:run-build-without-sync', () => dispatch('xpp:build-model'))
+  /** The package of a new model, until the next build. */
+  let createdPackage: string | undefined
+  onPageEvent('xpp:model-created', ({ packageFolder }) => {
+    createdPackage = packageFolder
+  })
   onPageEvent('xpp:build-model', () => void chooseAndBuild().catch(reportUnexpected))
 
   async function chooseAndBuild() {
     const { openBuildModelsDialog } = await import('./build-models-dialog')
-    await openBuildModelsDialog(
-      (request, shown) => void buildDrawer.runBuild(request, shown).catch(reportUnexpected),
-    )
+    await openBuildModelsDialog((request, shown) => {
+      createdPackage = undefined
+      buildDrawer.runBuild(request, shown).catch(reportUnexpected)
+    }, createdPackage)
   }
 }

@@ -2,7 +2,7 @@ import './deploy.css'
 import type { DbSyncMode, DeployOptions, LastDeployAnchor } from '../../host/deploy/channels'
 import { h } from '../dom/h'
 import { formButton } from '../widgets/buttons'
-import { createCheckboxField, selectInput } from '../widgets/fields'
+import { createCheckboxField, createSelectField, selectInput } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import type { DeployTarget } from './deploy-target'
 
@@ -10,6 +10,38 @@ const DB_SYNC_MODES: DbSyncMode[] = ['None', 'Module', 'Full']
 const UDE_WARNINGS =
   'The server-side operation is long-running (typically 15-20 minutes) and CANNOT be cancelled once submitted — cancelling in Tarnforge only stops local monitoring; the server operation continues on the environment. ' +
   'Deploying stale or uncompiled binaries reports success but deploys nothing — build the model first so the package carries the current binaries.'
+
+/** Resolves to null if the user cancels. `hasProposal` tells whether the first package is a good guess. */
+export function choosePackage(packages: string[], hasProposal: boolean): Promise<string | null> {
+  return new Promise((resolve) => {
+    const options = packages.map((value) => ({ value, label: value }))
+    const prompt = { value: '', label: 'choose a package…' }
+    const field = createSelectField('Package', hasProposal ? options : [prompt, ...options], {
+      id: 'deploy-package-select',
+      onchange: update,
+    })
+    const next = formButton('Next →', { id: 'deploy-package-ok', primary: true, onclick: choose })
+    const dialog = openModalDialog({
+      id: 'deploy-package-overlay',
+      title: 'Choose a Package',
+      content: [field.element],
+      buttons: [next, formButton('Cancel', { onclick: () => dialog.close() })],
+      submitOnEnter: true,
+      hasStatusLine: false,
+      onClose: () => resolve(null),
+    })
+    update()
+
+    function update() {
+      next.disabled = field.control.value === ''
+    }
+
+    function choose() {
+      resolve(field.control.value)
+      dialog.close()
+    }
+  })
+}
 
 export function confirmOneBoxDeploy(model: string, target: DeployTarget, onConfirm: () => void): void {
   const text = `Run the full pipeline for "${model}"? Build → Database Sync → Restart AOS. Requires an elevated Tarnforge (Run as administrator).`

@@ -13,9 +13,10 @@ const OPERATION_LOG_RECORDS = 200
 const LOG_DOWNLOAD_UNAVAILABLE =
   "auto-download server logs on failure is enabled, but server-log retrieval is unavailable — use the correlation IDs above with the environment's Operation history."
 
-export async function runDeploy(drawer: BuildDrawer): Promise<void> {
+export async function runDeploy(drawer: BuildDrawer, openFile: string): Promise<void> {
   const shown = bridge.asShown()
-  const [model, target] = await Promise.all([resolveTargetPackage(), resolveDeployTarget()])
+  const [model, target] = await Promise.all([resolveTargetPackage(openFile), resolveDeployTarget()])
+  if (model === null) return
   if (!model) return announce(drawer, 'deploy: no models indexed')
 
   function start(options?: DeployOptions) {
@@ -27,9 +28,10 @@ export async function runDeploy(drawer: BuildDrawer): Promise<void> {
   confirmUdeDeploy(model, target, history?.ok ? history.last : null, start)
 }
 
-export async function runDatabaseSync(drawer: BuildDrawer): Promise<void> {
+export async function runDatabaseSync(drawer: BuildDrawer, openFile: string): Promise<void> {
   const shown = bridge.asShown()
-  const [model, target] = await Promise.all([resolveTargetPackage(), resolveDeployTarget()])
+  const [model, target] = await Promise.all([resolveTargetPackage(openFile), resolveDeployTarget()])
+  if (model === null) return
   if (!model) return announce(drawer, 'database sync: no models indexed')
 
   confirmSync(model, target, () => {

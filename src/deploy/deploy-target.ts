@@ -1,10 +1,28 @@
+import { ownModels, sameName } from '@tarn-forge/common/model-rules'
 import type { UdeProfile } from '@tarn-forge/environment'
 import { bridge } from '../bridge'
 import { activePackage, listBuildModelNames } from '../build/model-names'
+import { relativeToRoot } from '../designer/designer-paths'
+import { choosePackage } from './confirm-dialogs'
 
-/** Returns the package of the active model or, without one, the first package that isn't Microsoft's. */
-export async function resolveTargetPackage(): Promise<string | undefined> {
-  return (await activePackage()) ?? (await firstOwnPackage())
+/**
+ * Returns the package of the active model, else that of the open file, else the only one of the open repository.
+ * Otherwise the user chooses among the developer's own packages, and null is the result if he cancels. Returns undefined
+ * if there is no package.
+ */
+export async function resolveTargetPackage(openFile: string): Promise<string | null | undefined> {
+  const active = await activePackage()
+  if (active) return active
+  const [{ models }, root] = await Promise.all([bridge.models.list(), bridge.aot.root()])
+  const own = ownModels(models)
+  const packages = [...new Set(own.map(({ packageFolder }) => packageFolder))]
+  // The database can be synchronized without a package of one's own.
+  if (packages.length === 0) return (await listBuildModelNames())[0]
+  const openPackage = relativeToRoot(root, openFile)?.split('/')[0] ?? ''
+  const ofFile = packages.find((name) => sameName(name, openPackage))
+  if (ofFile) return ofFile
+  const inWorkspace = new Set(own.flatMap((model) => (model.isInWorkspace ? model.packageFolder : [])))
+  return inWorkspace.size === 1 ? packages[0]! : choosePackage(packages, inWorkspace.size > 0)
 }
 
 export interface DeployTarget {
@@ -21,23 +39,4 @@ export async function resolveDeployTarget(): Promise<DeployTarget> {
   const profile = environment.kind === 'ude' ? environment : null
   const name = `${environment.name}${profile ? ` (${profile.dataverseUrl})` : ''}`
   return { profile, description: `Metadata folder: ${root}\nEnvironment: ${name}`, otherFolder }
-}
-
-/**
- * Leaves out packages without models, which came compiled. Returns the first package of all if every one is
- * Microsoft's: the database can still be synchronized.
- */
-async function firstOwnPackage(): Promise<string | undefined> {
-  const [names, folders, { models }] = await Promise.all([
-    listBuildModelNames(),
-    bridge.aot.listModels(),
-    bridge.models.list(),
-  ])
-  const own = new Set(models.filter(({ microsoft }) => !microsoft).map(({ packageFolder }) => packageFolder))
-  const compiled = new Set(folders.filter(({ modules }) => modules.length === 0).map(({ name }) => name))
-  return (
-    names.find((name) => own.has(name) && !compiled.has(name)) ??
-    names.find((name) => own.has(name)) ??
-    names[0]
-  )
 }

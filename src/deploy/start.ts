@@ -1,13 +1,16 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { dispatch, onPageEvent } from '../dom/page-events'
+import { fileUriToPath } from '../editor/file-uri'
 import type { Workbench } from '../workbench/workbench'
 
 const END_STAGES = ['done', 'failed', 'cancelled']
 
-export function startDeploy({ buildDrawer }: Workbench): void {
+export function startDeploy({ buildDrawer, editorGroups }: Workbench): void {
   const withFlows = (use: (flows: typeof import('./deploy-flows')) => Promise<void>) =>
     void import('./deploy-flows').then(use).catch(reportUnexpected)
+
+  const openFile = () => fileUriToPath(editorGroups.activeEditor().getModel()?.uri.toString() ?? '') ?? ''
 
   // Every window gets this push, whichever one started the deploy.
   bridge.deploy.onState(({ stage, error }) => {
@@ -17,6 +20,6 @@ export function startDeploy({ buildDrawer }: Workbench): void {
   })
   bridge.deploy.onMenuSync(() => dispatch('xpp:db-sync'))
   bridge.deploy.onMenuDeploy(() => dispatch('xpp:deploy'))
-  onPageEvent('xpp:db-sync', () => withFlows((flows) => flows.runDatabaseSync(buildDrawer)))
-  onPageEvent('xpp:deploy', () => withFlows((flows) => flows.runDeploy(buildDrawer)))
+  onPageEvent('xpp:db-sync', () => withFlows((flows) => flows.runDatabaseSync(buildDrawer, openFile())))
+  onPageEvent('xpp:deploy', () => withFlows((flows) => flows.runDeploy(buildDrawer, openFile())))
 }

@@ -37,7 +37,7 @@ export interface PageEvents {
   'xpp:git-changed': undefined
   'xpp:git-sync': undefined
   'xpp:model-create': undefined
-  'xpp:model-created': { model: string }
+  'xpp:model-created': { model: string; packageFolder: string }
   'xpp:model-update': { model?: string }
   'xpp:model-references': { model?: string }
   'xpp:model-deps': { model?: string }

@@ -205,7 +205,8 @@ function showModelCreated(
     action()
   }
   // The wizards call the package folder "model", and the model's folder in it "module".
-  const folders = { model: descriptorPath.split('/')[0], module: model }
+  const packageFolder = descriptorPath.split('/')[0] ?? model
+  const folders = { model: packageFolder, module: model }
   const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders, shown }
   const summary = `${descriptorPath} + the ${model} source folder are on disk and re-indexed.`
   dialog.showPage({
@@ -225,5 +226,5 @@ function showModelCreated(
     ],
   })
   showToast(`model "${model}" created`)
-  dispatch('xpp:model-created', { model })
+  dispatch('xpp:model-created', { model, packageFolder })
 }

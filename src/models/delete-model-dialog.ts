@@ -11,9 +11,10 @@ const WARNING = 'The model folder is moved to the Recycle Bin; every element XML
 /** Delete Model. The host asks for confirmation before it deletes anything. */
 export async function openDeleteModelDialog(preselected: string): Promise<void> {
   const shown = bridge.asShown()
-  const picker = createCustomModelPicker(`${ID}-picker`, ({ name, sharedFolder }) =>
-    sharedFolder ? `${name} (shared folder)` : name,
-  )
+  const picker = createCustomModelPicker(`${ID}-picker`, {
+    isOffered: ({ microsoft }) => !microsoft,
+    labelOf: ({ name, sharedFolder }) => (sharedFolder ? `${name} (shared folder)` : name),
+  })
   const commit = formButton('Delete…', {
     id: `${ID}-commit`,
     primary: true,

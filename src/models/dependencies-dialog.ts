@@ -1,12 +1,12 @@
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
-import { findModel } from '@tarn-forge/common/model-rules'
 import type { BuildOrderResult } from '../../host/build/channels'
 import type { ModelDepsView } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { selectInput, setOptions } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
+import { findStartingModel } from './starting-model'
 
 /** A read-only view of one model's references, dependents, closure and build order. */
 export async function showModelDependencies(preselected: string): Promise<void> {
@@ -43,7 +43,7 @@ export async function showModelDependencies(preselected: string): Promise<void> 
     value: name,
     label: microsoft ? `${name} (Microsoft)` : name,
   }))
-  const model = (findModel(list.models, preselected) ?? list.models[0])?.name ?? ''
+  const model = ((await findStartingModel(list.models, preselected)) ?? list.models[0])?.name ?? ''
   // The host scans while the picker is being filled.
   const loading = load(model)
   setOptions(picker, options, model)

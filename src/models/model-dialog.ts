@@ -1,10 +1,10 @@
 import { messageOf, type Refusal, refuse } from '@tarn-forge/common/ipc-result'
-import { findModel } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { createSelectField, setOptions } from '../widgets/fields'
 import { type Dialog, type DialogOptions, openModalDialog } from '../widgets/modal-dialog'
+import { findStartingModel } from './starting-model'
 
 /** Opens the frame of Create, Update and Delete Model. They share one overlay, so each replaces the other. */
 export function openModelDialog(
@@ -40,8 +40,16 @@ export function ipcFailure(what: string) {
   }
 }
 
-/** A drop-down of the models that can be changed, which excludes Microsoft's. */
-export function createCustomModelPicker(id: string, labelOf = (model: ModelRecord) => model.name) {
+interface PickerOptions {
+  isOffered(model: ModelRecord): boolean
+  labelOf?(model: ModelRecord): string
+}
+
+/** A drop-down of the models that can be changed. */
+export function createCustomModelPicker(
+  id: string,
+  { isOffered, labelOf = ({ name }) => name }: PickerOptions,
+) {
   const loadModelList = requestModelList()
   const { element, control } = createSelectField('Model', [{ value: '', label: 'loading models…' }], { id })
   return {
@@ -50,9 +58,9 @@ export function createCustomModelPicker(id: string, labelOf = (model: ModelRecor
     /** Returns all installed models, or null if there is none to pick; the status line then has the reason. */
     async load(dialog: Dialog, preselected: string): Promise<ModelRecord[] | null> {
       const models = await loadModelList(dialog)
-      const custom = models?.filter(({ microsoft }) => !microsoft) ?? []
+      const custom = models?.filter(isOffered) ?? []
       const options = custom.map((model) => ({ value: model.name, label: labelOf(model) }))
-      setOptions(control, options, findModel(custom, preselected)?.name)
+      setOptions(control, options, (await findStartingModel(custom, preselected))?.name)
       if (custom.length > 0) return models
       if (models) dialog.status.showError('no custom models under the AOT root')
       return null

@@ -1,3 +1,4 @@
+import { isOwnModel } from '@tarn-forge/common/model-rules'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -13,7 +14,7 @@ export async function openUpdateModelDialog(
   mode: 'parameters' | 'references',
 ): Promise<void> {
   const shown = bridge.asShown()
-  const picker = createCustomModelPicker(`${ID}-picker`)
+  const picker = createCustomModelPicker(`${ID}-picker`, { isOffered: isOwnModel })
   const parameters = createParametersTab(refreshPreview)
   const references = createReferencesTab(refreshPreview)
   const panels = { Parameters: parameters.element, References: references.element }

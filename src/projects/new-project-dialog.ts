@@ -2,6 +2,7 @@ import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
+import { findStartingModel } from '../models/starting-model'
 import { showToast } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
 import {
@@ -123,13 +124,13 @@ export function openNewProjectDialog(preferredModel = '', onCreated = () => {}):
   }
 }
 
-/** Returns the preferred or the active model or, without one, the first that isn't Microsoft's. */
 async function proposeModel(names: string[], preferred: string): Promise<string | undefined> {
   const preferredName = names.find((name) => sameName(name, preferred))
   if (preferredName) return preferredName
-  const [{ activeModel }, { models }] = await Promise.all([bridge.activeModel.get(), bridge.models.list()])
-  const own = models.flatMap(({ name, microsoft }) => (microsoft ? [] : name))
-  return (
-    names.find((name) => sameName(name, activeModel ?? '')) ?? names.find((name) => includesName(own, name))
+  const { models } = await bridge.models.list()
+  const proposed = await findStartingModel(
+    models.filter(({ name }) => includesName(names, name)),
+    preferred,
   )
+  return proposed && names.find((name) => sameName(name, proposed.name))
 }

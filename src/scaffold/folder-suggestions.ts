@@ -1,4 +1,4 @@
-import { includesName, modelFolder, sameName } from '@tarn-forge/common/model-rules'
+import { includesName, isOwnModel, modelFolder, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import type { Field } from '../widgets/fields'
@@ -42,7 +42,7 @@ export function findNamedDestination(
 }
 
 /**
- * Fills in the folders of the only model that isn't Microsoft's, also in place of a Microsoft model's. If there are
+ * Fills in the folders of the developer's only own model, also in place of another one's. If there are
  * several such models, the fields are left empty for the user to choose. What the user has typed is kept.
  */
 export function proposeOwnModel(
@@ -58,9 +58,9 @@ export function proposeOwnModel(
     (known) => {
       const packageName = packageInput.value.trim()
       const current = findNamedDestination(known, packageName, modelInput.value.trim())
-      const isAcceptable = packageName !== '' && !current?.record.microsoft
+      const isAcceptable = packageName !== '' && (!current || isOwnModel(current.record))
       if (isTyped || packageInput.disabled || isAcceptable) return
-      const own = known.filter(({ record }) => !record.microsoft)
+      const own = known.filter(({ record }) => isOwnModel(record))
       const proposed = own.length === 1 ? own[0] : undefined
       fill(packageInput, proposed?.packageFolder ?? '')
       fill(modelInput, proposed?.modelFolder ?? '')

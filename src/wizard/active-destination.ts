@@ -1,4 +1,4 @@
-import { findModel, modelFolder } from '@tarn-forge/common/model-rules'
+import { findModel, modelFolder, ownModels } from '@tarn-forge/common/model-rules'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { activeModelNote } from '../scaffold/active-model-note'
@@ -11,14 +11,14 @@ export interface ActiveDestination {
 }
 
 /**
- * Returns the folders of the active model or, without one, of the only model that isn't Microsoft's. Returns undefined
+ * Returns the folders of the active model or, without one, of the developer's only own model. Returns undefined
  * if the user has to choose.
  */
 export async function readActiveDestination(): Promise<ActiveDestination | undefined> {
   const [anchor, { models }] = await Promise.all([bridge.activeModel.get(), bridge.models.list()])
   const { activeModel } = anchor
   if (activeModel) return { ...foldersOf(activeModel, models), note: activeModelNote(anchor) }
-  const [only, ...others] = models.filter(({ microsoft }) => !microsoft)
+  const [only, ...others] = ownModels(models)
   return only && others.length === 0 ? foldersOf(only.name, models) : undefined
 }
 

@@ -1,3 +1,4 @@
+import { isOwnModel } from '@tarn-forge/common/model-rules'
 import type { WizardPrefill } from '../../dom/page-events'
 import { listDestinations, suggestFolders } from '../../scaffold/folder-suggestions'
 import { errorIf, validateXppIdentifier } from './validation'
@@ -31,8 +32,8 @@ export function basicsStep<Context extends BasicsContext>(
       const basics: BasicsContext = context
       const model = labelled('Model', textControl(trimmed(bind(basics, 'model')), ''))
       const module = labelled('Module', textControl(trimmed(bind(basics, 'module')), ''))
-      // The host refuses to change Microsoft's models.
-      const writable = listDestinations().then((all) => all.filter(({ record }) => !record.microsoft))
+      // The host refuses to change others.
+      const writable = listDestinations().then((all) => all.filter(({ record }) => isOwnModel(record)))
       suggestFolders(model, module, writable)
       const name = bind(basics, 'name', () => onNameInput?.(context))
       container.append(
