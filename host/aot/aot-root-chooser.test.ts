@@ -7,7 +7,13 @@ import { environmentProfiles } from '../environment/stored-entries'
 import { rootSwitchHost } from '../testing/root-switch-host'
 import { createAotRootChooser } from './aot-root-chooser'
 
-const base = tempFolder({ 'a/x': '', 'b/x': '', 'c/x': '', 'new/x': '' })
+const base = tempFolder({
+  'a/x': '',
+  'b/x': '',
+  'c/x': '',
+  'new/x': '',
+  'aos/Packages/Own/Descriptor/Own.xml': '',
+})
 const profile = (name: string, folder: string) => ({
   kind: 'local-onebox',
   name,
@@ -50,6 +56,12 @@ test.each<[string, string, object, object]>([
     { question: 'Use new instead of a for environment A?', opened: undefined, ownFolder: 'kept' },
   ],
   ['new', 'Yes', {}, { opened: 'A: new', ownFolder: 'replaced' }],
+  [
+    'aos',
+    'Cancel',
+    {},
+    { question: "aos isn't the folder that holds the packages", opened: undefined, ownFolder: 'kept' },
+  ],
   ['a', '', {}, { question: undefined, opened: 'A: a', ownFolder: 'kept' }],
   ['b', 'Cancel', {}, { question: 'b belongs to environment B and B test', opened: undefined }],
   ['b', 'Select B test', {}, { opened: 'B test: b', ownFolder: 'kept' }],

@@ -1,15 +1,19 @@
 import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { isSameFolder } from '../disk/inside'
+import { isSameFolder, relativeInside } from '../disk/inside'
 import { type FolderOwner, findOtherOwners } from '../environment/folder-owners'
 import type { ApplyRootSettings } from '../environment/follow-settings'
 import { retargetRootChoice } from '../environment/metadata-root'
 import { environmentProfiles, metadataConfigs } from '../environment/stored-entries'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
+import { findPackagesFolders } from './find-packages-folder'
 
 const TITLE = 'Open AOT Folder'
+/** A repository can have a folder with packages for each branch. */
+const MAX_OFFERED_FOLDERS = 3
 
 /**
  * Lets the user choose another metadata root, and returns whether it was stored. The switch continues in the
@@ -28,7 +32,8 @@ export function createAotRootChooser(
   async function choose(over: ShellWindow) {
     try {
       const title = 'Open AOT metadata folder (e.g. PackagesLocalDirectory)'
-      const folder = await shell.chooseFolder({ title }, over)
+      const chosen = await shell.chooseFolder({ title }, over)
+      const folder = chosen && (await offerPackagesFolder(chosen, over))
       if (!folder) return false
       const { metadataRoot } = openContext.current().environment
       const owners = await findOtherOwners(settings.load(), folder, metadataRoot)
@@ -45,6 +50,18 @@ export function createAotRootChooser(
       shell.showMessage(options, over).catch(reportUnexpected)
       return false
     }
+  }
+
+  /**
+   * Returns the folder itself if it can be the metadata root. One level too high or too low, no model would be
+   * recognized, and thus Microsoft's code not protected, so the folder that holds the packages is offered instead.
+   */
+  async function offerPackagesFolder(folder: string, over: ShellWindow): Promise<string | undefined> {
+    const found = (await findPackagesFolders(folder)).slice(0, MAX_OFFERED_FOLDERS)
+    if (found.length === 0) return folder
+    const labels = found.map((path) => `Open ${relativeInside(folder, path) || basename(path)}`)
+    const message = `${folder} isn't the folder that holds the packages`
+    return found[await ask(over, message, [...labels, 'Cancel'], found.join('\n'))]
   }
 
   /** Asks first if the active environment would lose a folder that exists. */

@@ -113,7 +113,7 @@ async function realModelFolder({ path, model }: ModelCopy): Promise<string> {
 }
 
 /** Lists the folders with a `Descriptor` folder, level by level. */
-async function listPackages(scope: string): Promise<Package[]> {
+export async function listPackages(scope: string): Promise<Package[]> {
   const packages: Package[] = []
   let level = [scope]
   let visited = 0
