@@ -9,20 +9,30 @@ const SKIPPED_FOLDER = /^(\.|(bin|node_modules)$)/i
 
 export const NO_WORKSPACE = 'no workspace folder is open'
 
-/** Returns the sorted absolute paths of the project files in the workspace folder and its direct subfolders. */
+/** Visual Studio creates `Projects/<solution>/<project>/<project>.rnrproj` in a repository. */
+const MAX_DEPTH = 3
+/** Bounds the search below the direct subfolders, in a workspace that holds more than projects. */
+const MAX_DEEPER_FOLDERS = 1000
+
+/** Returns the sorted absolute paths of the project files in the workspace folder and up to three folders below it. */
 export async function scanProjectFiles(root: string): Promise<string[]> {
-  const entries = await listOrEmpty(root)
-  const files = projectFilesAmong(root, entries)
-  const subfolders = entries.filter(
-    (entry) => (entry.isDirectory() || entry.isSymbolicLink()) && !SKIPPED_FOLDER.test(entry.name),
-  )
-  const nested = await Promise.all(
-    subfolders.map(async ({ name }) => {
-      const folder = join(root, name)
-      return projectFilesAmong(folder, await listOrEmpty(folder))
-    }),
-  )
-  return [...files, ...nested.flat()].sort(compareProjectNames)
+  const files: string[] = []
+  let folders = [root]
+  let deeperFolders = 0
+  for (let depth = 0; folders.length > 0; depth++) {
+    const listings = await Promise.all(
+      folders.map(async (folder) => ({ folder, entries: await listOrEmpty(folder) })),
+    )
+    files.push(...listings.flatMap(({ folder, entries }) => projectFilesAmong(folder, entries)))
+    if (depth === MAX_DEPTH) break
+    folders = listings.flatMap(({ folder, entries }) =>
+      depth > 0 && holdsMetadata(entries) ? [] : subfoldersAmong(folder, entries),
+    )
+    if (depth === 0) continue
+    folders = folders.slice(0, MAX_DEEPER_FOLDERS - deeperFolders)
+    deeperFolders += folders.length
+  }
+  return files.sort(compareProjectNames)
 }
 
 export function isProjectFile(path: string): boolean {
@@ -53,6 +63,17 @@ export function findProjectFile(root: string, relPath: string): string | null {
 
 export function isFile(path: string): boolean {
   return existsSync(path) && statSync(path).isFile()
+}
+
+/** Whether these are the entries of a package or a model, whose folders can have thousands of files. */
+function holdsMetadata(entries: FolderEntry[]): boolean {
+  return entries.some(({ name }) => /^(Descriptor|Ax[A-Z]\w*)$/.test(name))
+}
+
+function subfoldersAmong(folder: string, entries: FolderEntry[]): string[] {
+  return entries
+    .filter((entry) => (entry.isDirectory() || entry.isSymbolicLink()) && !SKIPPED_FOLDER.test(entry.name))
+    .map(({ name }) => join(folder, name))
 }
 
 function projectFilesAmong(folder: string, entries: FolderEntry[]): string[] {

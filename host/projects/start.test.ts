@@ -69,20 +69,28 @@ async function setUp({ files = {}, indexed = true, shell = {} as Partial<Desktop
   }
 }
 
-test('projects are discovered one level deep, and a deeper one is listed while it is active', async () => {
-  const paths = ['A.RNRPROJ', 'BIN/B.rnrproj', '.git/C.rnrproj', 'x/y/Deep.rnrproj']
+test('projects are discovered as deep as Visual Studio puts them, and a deeper one is listed while it is active', async () => {
+  const paths = [
+    'A.RNRPROJ',
+    'BIN/B.rnrproj',
+    '.git/C.rnrproj',
+    'w/x/y/z/Deep.rnrproj',
+    'Projects/Solution/Far/Far.rnrproj',
+    'Metadata/Pkg/Descriptor/Pkg.xml',
+    'Metadata/Pkg/Pkg/No.rnrproj',
+  ]
   const { call, state, root, getActiveProjectContext } = await setUp({
     files: Object.fromEntries(paths.map((path) => [path, BARE_PROJECT])),
   })
   const names = async () => (await state()).projects.map(({ name }) => name)
-  expect(await names()).toEqual(['A', 'Zoo'])
+  expect(await names()).toEqual(['A', 'Far', 'Zoo'])
   expect(await call('setActive', 'x/../A.RNRPROJ')).toEqual(refusal('not found in the workspace'))
-  await call('setActive', 'x/y/Deep.rnrproj')
-  expect(await names()).toEqual(['A', 'Zoo', 'Deep'])
+  await call('setActive', 'w/x/y/z/Deep.rnrproj')
+  expect(await names()).toEqual(['A', 'Far', 'Zoo', 'Deep'])
   expect(await getActiveProjectContext()).toMatchObject({ name: 'Deep', model: 'Fleet' })
 
-  removePathSync(join(root, 'x'))
-  expect(await state()).toMatchObject({ active: null, activeMissing: 'x/y/Deep.rnrproj' })
+  removePathSync(join(root, 'w'))
+  expect(await state()).toMatchObject({ active: null, activeMissing: 'w/x/y/z/Deep.rnrproj' })
   expect(await getActiveProjectContext()).toBeNull()
   await call('setActive', 5)
   expect(await state()).not.toHaveProperty('activeMissing')
