@@ -1,5 +1,6 @@
 import { plainText } from './element-xml'
 import type { IndexModelReference, IndexModelRow } from './rows'
+import { type Condition, equalsAny } from './sql'
 import type { IndexHandle } from './store'
 
 export interface Descriptor extends Omit<IndexModelRow, 'descriptor_path'> {
@@ -63,6 +64,17 @@ export function modelReferenceClosure(
 /** Microsoft's models are read-only. The name decides only where the descriptor names no publisher. */
 export function isMicrosoftModel(model: string, publisher: string | null): boolean {
   return publisher?.trim() ? /microsoft/i.test(publisher) : /^application/i.test(model)
+}
+
+/**
+ * A condition on the table alias `elements e` for the developer's own models. Searches run with it first: a file that was
+ * saved a moment ago has the last place in the index, behind thousands of Microsoft's.
+ */
+export function inOwnModels(index: IndexHandle): Condition {
+  const own = listModels(index).flatMap(({ name, publisher }) =>
+    isMicrosoftModel(name, publisher) ? [] : name,
+  )
+  return equalsAny('e.model', own)
 }
 
 /**

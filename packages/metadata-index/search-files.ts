@@ -2,6 +2,7 @@
 import { anyNameContains, createFileReader } from './candidate-files'
 import { type FileVersion, readElementFile } from './element-file'
 import { createPositionFinder, type Element } from './element-xml'
+import { inOwnModels } from './models'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
 import { createHit, matchesNameFilters } from './search-hit'
 import { canHaveProperties, ownersWithProperties } from './search-properties'
@@ -196,7 +197,7 @@ function* codeMatches(
   const filesReadWhole = new Set<string>()
   for (const matches of sourceQueries(index, texts)) {
     timeout.check()
-    for (const row of slicesWith(index, allOf([matches, where, ...names.map(anyNameContains)]))) {
+    for (const row of slicesOwnFirst(index, [matches, where, ...names.map(anyNameContains)])) {
       if (seenSlices.has(row.id) || filesReadWhole.has(row.file_path)) continue
       seenSlices.add(row.id)
       const slice = readIndexed(row, (path) => readSlice(path, row, row))
@@ -229,6 +230,15 @@ function sourcesOf({ declaration, declarationStart, at, methods }: Element) {
 function lineAround(source: string, at: number): string {
   const end = source.indexOf('\n', at)
   return source.slice(source.lastIndexOf('\n', at) + 1, end === -1 ? undefined : end).trim()
+}
+
+/** Yields the slices of the developer's own models twice. */
+function* slicesOwnFirst(index: IndexHandle, conditions: Condition[]) {
+  const { sql, values } = inOwnModels(index)
+  // This is checked before each element is looked up.
+  const own = { sql: `s.file_id IN (SELECT e.id FROM elements e WHERE ${sql})`, values }
+  yield* slicesWith(index, allOf([own, ...conditions]))
+  yield* slicesWith(index, allOf(conditions))
 }
 
 function slicesWith({ db }: IndexHandle, { sql, values }: Condition) {

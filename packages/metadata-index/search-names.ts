@@ -1,4 +1,4 @@
-import { isMicrosoftModel, listModels } from './models'
+import { inOwnModels } from './models'
 import { collectUpTo, namesContaining } from './name-lookup'
 import { normalizeName } from './property-words'
 import { TYPE_RANK } from './queries'
@@ -40,7 +40,7 @@ export function* searchNames(
   if (scope.wants !== 'parts') yield* elementsNamed(index, names, scope, limit, find)
   if (scope.wants === 'elements') return
   const seen = new Set<string>()
-  for (const [element, { line, ...part }] of candidateParts(index.db, names, scope, find)) {
+  for (const [element, { line, ...part }] of candidateParts(index, names, scope, find)) {
     const key = [element.id, line, part.type, part.name].join()
     // "SalesTable insert" finds the method insert of SalesTable: each filter can match either name.
     if (!seen.has(key) && matchesNameFilters(names, element.name, part.name)) {
@@ -58,8 +58,9 @@ function* elementsNamed(
   find: NameFinder,
 ): Generator<MetadataSearchHit> {
   const conditions = [where, ...others.map((other) => containsAny('e.name', other))]
+  const containing = texts ? find.elementNameContains(texts) : ALWAYS
   const steps = texts
-    ? [...exactThenPrefix('e.name', texts), ...ownFirst(find.elementNameContains(texts))]
+    ? [...exactThenPrefix('e.name', texts), allOf([containing, inOwnModels(index)]), containing]
     : [ALWAYS]
   const seen = new Set<number>()
   for (const step of steps) {
@@ -74,35 +75,34 @@ function* elementsNamed(
       seen.add(element.id)
     }
   }
-
-  function ownFirst(condition: Condition): Condition[] {
-    const own = listModels(index).flatMap(({ name, publisher }) =>
-      isMicrosoftModel(name, publisher) ? [] : name,
-    )
-    return [allOf([condition, equalsAny('e.model', own)]), condition]
-  }
 }
 
 /** Yields the parts that may match the name filters, possibly with duplicates. */
 function* candidateParts(
-  db: Db,
+  index: IndexHandle,
   [texts, ...others]: string[][],
   { where, wants, partTypes }: SearchScope,
   find: NameFinder,
 ): Generator<[ElementRow, Part]> {
+  const { db } = index
   if (!texts) {
     // "type:table,method" lists every part of these types. Without a part type, no parts are listed.
     if (wants === 'parts') yield* partsOf(db, where, partTypes, ALWAYS)
     return
   }
-  const having = db.prepare<(string | number)[], ElementRow>(
-    `SELECT ${ELEMENT_COLUMNS} FROM property_words w CROSS JOIN elements e ON e.id = w.rowid
-     WHERE property_words MATCH ? AND ${where.sql}`,
-  )
+  const ownFirst = [allOf([where, inOwnModels(index)]), where].map(({ sql, values }) => {
+    const having = db.prepare<(string | number)[], ElementRow>(
+      `SELECT ${ELEMENT_COLUMNS} FROM property_words w CROSS JOIN elements e ON e.id = w.rowid
+       WHERE property_words MATCH ? AND ${sql}`,
+    )
+    return (name: string) => having.iterate(phrase(`name=${name}`), ...values)
+  })
   const named = preparePartQuery(db, partTypes)
   for (const name of find.partNames(texts)) {
-    for (const element of having.iterate(phrase(`name=${name}`), ...where.values)) {
-      for (const part of named(element, name)) yield [element, part]
+    for (const having of ownFirst) {
+      for (const element of having(name)) {
+        for (const part of named(element, name)) yield [element, part]
+      }
     }
   }
   if (!find.areFew(texts)) yield* partsOf(db, where, partTypes, containsAny('p.name', texts))

@@ -2,6 +2,7 @@ import { canHaveChild } from '@tarn-forge/xml-metadata/child-order'
 import { anyNameContains, createFileReader } from './candidate-files'
 import { readElementFile } from './element-file'
 import { createPositionFinder, type ElementPart, type OpenElement, readElement } from './element-xml'
+import { inOwnModels } from './models'
 import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit } from './rows'
 import { createHit, matchesNameFilters } from './search-hit'
@@ -68,8 +69,17 @@ function withWord(word: string): Condition {
   return { sql: 'e.id IN (SELECT rowid FROM property_words WHERE property_words MATCH ?)', values: [word] }
 }
 
-/** Yields the elements that meet the condition. Those that surely lack the empty properties come first. */
-function* elementsWhere({ db }: IndexHandle, condition: Condition, properties: Properties) {
+/**
+ * Yields the elements that meet the condition, those of the developer's own models first, and among them those that
+ * surely lack the empty properties.
+ */
+function* elementsWhere(index: IndexHandle, condition: Condition, properties: Properties) {
+  const own = inOwnModels(index)
+  yield* elementsInOrder(index, allOf([condition, own]), properties)
+  yield* elementsInOrder(index, allOf([condition, { ...own, sql: `NOT ${own.sql}` }]), properties)
+}
+
+function* elementsInOrder({ db }: IndexHandle, condition: Condition, properties: Properties) {
   const empty = properties.flatMap(({ name, value }) =>
     value === '' ? withWord(`${phrase(propertyWord(name, ''))} *`) : [],
   )

@@ -1,5 +1,5 @@
-import { readFileSync, unlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { indexFiles, indexFolderTiered } from './indexing'
@@ -73,6 +73,23 @@ test("among names that contain the text, those of the user's own models come fir
   })
   expect(searchMetadata(index, 'test').map(label)).toEqual(['Class Tests', 'Class VanTest', 'Class CarTest'])
 })
+
+test.each(['code:ttsbegin', 'property:Abstract=Yes', 'type:method name:run'])(
+  "%s lists the user's own models first, also after a save",
+  async (query) => {
+    const classXml = `<AxClass><Name>Car</Name><Abstract>Yes</Abstract><SourceCode><Methods>${method('run', 'void run() { ttsbegin; }')}</Methods></SourceCode></AxClass>`
+    const own = 'Fleet/Fleet/AxClass/Own.xml'
+    const { index, root } = await openSamples({
+      'Suite/Descriptor/Suite.xml': '<AxModelInfo><Publisher>Microsoft Corporation</Publisher></AxModelInfo>',
+      'Fleet/Descriptor/Fleet.xml': '<AxModelInfo><Publisher>Contoso</Publisher></AxModelInfo>',
+      'Suite/Suite/AxClass/Car.xml': classXml,
+    })
+    mkdirSync(dirname(join(root, own)), { recursive: true })
+    writeFileSync(join(root, own), classXml)
+    await indexFiles(index, root, [own])
+    expect(searchMetadata(index, query).map(({ element }) => element.model)).toEqual(['Fleet', 'Suite'])
+  },
+)
 
 test.each<[string, string[]]>([
   ['custtable', ['Table CustTable', 'MenuItemDisplay CustTable', 'TableExtension CustTable.Fleet']],
