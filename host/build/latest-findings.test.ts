@@ -43,6 +43,7 @@ test('a build replaces only what it has compiled to its end', async () => {
       latestFindings: latest,
       records: {
         findOutdated: async () => null,
+        hasBuilt: async () => true,
         begin: async () => ({
           allowsIncremental: true,
           deleted: [],
@@ -54,7 +55,7 @@ test('a build replaces only what it has compiled to its end', async () => {
     } satisfies Partial<StageRunners>
     await buildPackage({
       entry: { module, status: 'active', stages: plannedStages(options) },
-      hasSources: true,
+      isPrebuilt: false,
       builtBefore: [],
       options,
       extended: false,
