@@ -121,6 +121,7 @@ export const bridgeTable = {
   files: {
     openDialog: request('files:open-dialog'),
     saveAsDialog: request('files:save-as-dialog'),
+    documentPath: request('files:document-path'),
     read: request('files:read'),
     confirm: request('files:confirm'),
     autoSave: request('files:auto-save'),

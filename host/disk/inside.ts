@@ -1,5 +1,4 @@
-import { realpathSync } from 'node:fs'
-import { realpath } from 'node:fs/promises'
+import { lstat, readdir, realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
@@ -76,7 +75,7 @@ export async function isRealPathInside(root: string, path: string): Promise<bool
   return isInside(realRoot, realPath, true)
 }
 
-/** Returns whether both paths lead to the same folder after resolving all symbolic links. */
+/** Returns whether both paths lead to the same folder or file after resolving all symbolic links. */
 export async function isSameFolder(a: string, b: string): Promise<boolean> {
   // The links of some RAM disks can't be resolved.
   if (relativeInside(a, b) === '') return true
@@ -85,18 +84,30 @@ export async function isSameFolder(a: string, b: string): Promise<boolean> {
 }
 
 /**
- * Returns the path in the letter case that it has on disk; a path that contains links is returned unchanged.
- * Windows accepts any case, but documents and the index need one spelling per file.
+ * Returns the path with the names that it has on disk, without following its links. Windows accepts any letter case
+ * and short names, but documents and the index need one spelling per file. Names that don't exist yet are kept.
  */
-export function withDiskCasing(path: string): string {
-  try {
-    const real = realpathSync.native(path)
-    return nodePath.relative(real, path) === '' ? real : path
-  } catch {
-    // The file may not exist yet; correct the case of its folder.
-    const folder = nodePath.dirname(path)
-    return folder === path ? path : nodePath.join(withDiskCasing(folder), nodePath.basename(path))
-  }
+export async function withDiskCasing(path: string): Promise<string> {
+  const real = await realpath(path).catch(() => null)
+  if (real !== null && nodePath.relative(real, path) === '') return real
+  const folder = nodePath.dirname(path)
+  if (folder === path) return path
+  const [diskFolder, name] = await Promise.all([withDiskCasing(folder), nameOnDisk(path, real)])
+  return nodePath.join(diskFolder, name)
+}
+
+async function nameOnDisk(path: string, real: string | null): Promise<string> {
+  const name = nodePath.basename(path)
+  if (real === null) return name
+  const isLink = await lstat(path).then(
+    (stats) => stats.isSymbolicLink(),
+    () => false,
+  )
+  if (!isLink) return nodePath.basename(real) || name
+  // The target can have another name than the link.
+  const names = await readdir(nodePath.dirname(path)).catch((): string[] => [])
+  if (names.includes(name)) return name
+  return names.find((other) => other.toLowerCase() === name.toLowerCase()) ?? name
 }
 
 /** Like `realpath`, but the last segments of the path need not exist yet. */

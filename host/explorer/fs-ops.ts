@@ -16,6 +16,7 @@ import {
 } from '../disk/inside'
 import { retryRename } from '../disk/retry-if-locked'
 import { readTextFile } from '../disk/text-file'
+import { findDocumentPath } from '../files/document-path'
 import type { FsEntry } from './channels'
 import type { FileChanges, ReportFileChanges } from './report-file-changes'
 
@@ -93,6 +94,12 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     run.catch((error) => deps.log(`re-index of ${relPaths.join(', ')} failed: ${messageOf(error)}`))
   }
 
+  /** Returns the path under which editors and designers have the entry open, or what is in it. */
+  async function documentPathOf(path: string) {
+    const isLink = (await lstat(path)).isSymbolicLink()
+    return isLink ? path : findDocumentPath(deps.aotRoot(), path)
+  }
+
   return {
     async list(folder) {
       const path = await resolveFollowingLinks(folder)
@@ -135,10 +142,13 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       const target = join(dirname(path), newName)
       const move = async () => {
         if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
+        const from = await documentPathOf(path)
         renameSync(path, target)
         deps.log(`explorer: renamed ${path} -> ${target}`)
         // A save that waits for the rename fails, and its page then has to know the new name.
-        await publishChanges({ renamed: { from: path, to: target } }, [path, target], true)
+        const renamed = { from, to: join(dirname(from), newName) }
+        const changes = from === path ? { renamed } : { renamed, removed: [path], changed: [target] }
+        await publishChanges(changes, [path, target], true)
       }
       await retryRename(path, () => deps.changeFiles(move))
     },

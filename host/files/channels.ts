@@ -52,6 +52,11 @@ export interface FilesRequests {
   'files:open-dialog': (activePath?: string) => { fsPath: string; content: string } | null
   /** Writes nothing; a relative name is proposed inside the metadata root. */
   'files:save-as-dialog': (defaultFileName: string) => string | null
+  /**
+   * The path under which the editors open the file, however it was reached. `openPaths` are the files that are already
+   * open, and keep their paths. The file need not exist.
+   */
+  'files:document-path': (fsPath: string, openPaths: string[]) => string
   /** Returns null if the file's `textHash` still equals `knownHash`. */
   'files:read': (fsPath: string, knownHash?: string) => string | null
   /** The index of the pressed button; Escape presses the last one. */

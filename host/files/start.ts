@@ -4,13 +4,14 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { requireString } from '../bridge/arguments'
-import { relativeInside, relativeToMetadataRoot } from '../disk/inside'
+import { relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { type AutoSave, createAutoSave } from './auto-save'
 import type { ConfirmQuestion } from './channels'
+import { findDocumentPath } from './document-path'
 import { guardUnsavedText } from './leave-guard'
 import { startSaveRecovery } from './save-recovery'
 import { pathOfFileUri, saveText } from './save-text'
@@ -82,18 +83,8 @@ export function startFilesService(
     const active = optionalString(activePath)
     const defaultPath = active ? dirname(active) : (getCurrentWorkspace().root ?? undefined)
     const fsPath = await shell.chooseFile({ title: 'Open File', defaultPath, filters: OPEN_FILTERS }, from)
-    return fsPath ? { fsPath: withRootCasing(fsPath), content: await readTextFile(fsPath) } : null
+    return fsPath ? { fsPath, content: await readTextFile(fsPath) } : null
   })
-
-  /**
-   * Rewrites the path with the root's own letter case, so that on Windows it matches the explorer's path for that
-   * file.
-   */
-  function withRootCasing(fsPath: string): string {
-    const root = getAotRoot()
-    const relPath = root && relativeInside(root, fsPath)
-    return relPath ? join(root, relPath) : fsPath
-  }
 
   async function openForSelfTest() {
     const fsPath = selftestFilePath(getAotRoot())
@@ -105,9 +96,16 @@ export function startFilesService(
     if (selfTest) return selftestFilePath(getAotRoot())
     const name = optionalString(defaultFileName) ?? ''
     const defaultPath = isAbsolute(name) ? name : join(getAotRoot(), name)
-    const fsPath = await shell.chooseSavePath({ title: 'Save As', defaultPath, filters: OPEN_FILTERS }, from)
-    return fsPath ? withRootCasing(fsPath) : null
+    return shell.chooseSavePath({ title: 'Save As', defaultPath, filters: OPEN_FILTERS }, from)
   })
+
+  router.handle('files:document-path', (_from, fsPath, openPaths) =>
+    findDocumentPath(
+      getAotRoot(),
+      requireString(fsPath, 'files:document-path needs a path'),
+      isStringArray(openPaths) ? openPaths : [],
+    ),
+  )
 
   router.handle('files:read', async (_from, fsPath, knownHash) => {
     const text = await readTextFile(requireString(fsPath, 'files:read needs a path'))

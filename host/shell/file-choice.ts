@@ -78,7 +78,7 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
   const stats = await stat(path).catch(() => undefined)
   if (purpose === 'folder') {
     if (!stats?.isDirectory()) return refuse(NO_SUCH_FOLDER)
-    const chosen = withDiskCasing(path)
+    const chosen = await withDiskCasing(path)
     return { path: chosen, folder: chosen }
   }
   const folder = dirname(path)
@@ -91,7 +91,7 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
     const nameRefusal = stats ? undefined : validateName(basename(path))
     if (nameRefusal) return refuse(nameRefusal)
   }
-  return { path: withDiskCasing(path), folder }
+  return { path: await withDiskCasing(path), folder }
 }
 
 /** Creates one subfolder in `typedParent`, and returns its path or the reason why it can't be created. */

@@ -62,7 +62,7 @@ export async function locate(root: string, path: string[]): Promise<{ names: str
   return { names, exists: true }
 }
 
-function findAsSpelled(folder: string, names: string[]): string | undefined {
+async function findAsSpelled(folder: string, names: string[]): Promise<string | undefined> {
   const path = join(folder, ...names)
   return existsSync(path) ? withDiskCasing(path) : undefined
 }

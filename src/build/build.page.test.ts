@@ -125,8 +125,7 @@ test('a build that the host rejects says why', async () => {
 
 test('a problem names its file and line, and a click goes there', async () => {
   await page.evaluate(() => {
-    answers['aot.root'] = '/aot'
-    answers['aot.readFile'] = '<AxForm>\n  bad;\n</AxForm>'
+    answers['files.read'] = '<AxForm>\n  bad;\n</AxForm>'
   })
   const file = 'file:///aot/AxForm/Car.xml'
   await pushState(

@@ -189,7 +189,8 @@ export function createDebugController(
     showFrames(frames)
     const [top] = frames
     if (!top?.path) return
-    const uri = pathToFileUri(top.path)
+    const uri = pathToFileUri(await opener.documentPath(top.path))
+    if (!isCurrent()) return
     if (isFollowing) await opener.openLocation(uri, top.line, top.column, undefined, isFocusFree)
     if (isCurrent()) stopLine.show(uri, top.line)
   }

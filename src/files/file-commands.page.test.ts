@@ -41,7 +41,7 @@ beforeAll(async () => {
     answers['build.saveDirtyDone'] = true
     answers['workspace.addRecent'] = { ok: true, info: { root: null, name: null } }
     window.groups = workbench.editorGroups
-    initFileCommands({ ...workbench, openInTab: groups.openInActiveGroup })
+    initFileCommands({ ...workbench, opener: { ...workbench.opener, openInTab: groups.openInActiveGroup } })
   })
 })
 

@@ -29,7 +29,7 @@ const SAVE_ALL_CHORD_TIMEOUT_MS = 3000
 
 /** Tracks the documents of all editors, handles the File menu, and confirms before unsaved text is lost. */
 export function initFileCommands(host: FileCommandsHost): void {
-  const { monaco, editorGroups, documents, saving, openInTab, keyChords } = host
+  const { monaco, editorGroups, documents, saving, opener, keyChords } = host
   let untitledCount = 0
 
   editorGroups.forEachEditor(trackEditor)
@@ -146,12 +146,13 @@ export function initFileCommands(host: FileCommandsHost): void {
     let label: string
     do label = `Untitled-${++untitledCount}`
     while (monaco.editor.getModel(monaco.Uri.parse(`untitled:${label}`))) // a restored document
-    openInTab(`untitled:${label}`, label, '', 'xpp')
+    opener.openInTab(`untitled:${label}`, label, '', 'xpp')
   }
 
   async function newFile() {
-    const path = await bridge.files.saveAsDialog('untitled.xpp')
-    if (!path) return
+    const chosenPath = await bridge.files.saveAsDialog('untitled.xpp')
+    if (!chosenPath) return
+    const path = await opener.documentPath(chosenPath)
     const uri = pathToFileUri(path)
     try {
       await bridge.file.save(uri, '')
@@ -168,21 +169,22 @@ export function initFileCommands(host: FileCommandsHost): void {
     const model = editorGroups.activeEditor().getModel()
     const activePath = model && hasFile(model) ? fileUriToPath(model.uri.toString()) : undefined
     const file = await readOrShowError(bridge.files.openDialog(activePath ?? undefined))
-    if (file) openAndRemember(file.fsPath, file.content)
+    if (file) await openAndRemember(file.fsPath, file.content)
   }
 
   async function openPath(path: string) {
     const text = await readOrShowError(bridge.files.read(path), path)
-    if (text !== null) openAndRemember(path, text)
+    if (text !== null) await openAndRemember(path, text)
   }
 
-  function openAndRemember(path: string, text: string) {
+  async function openAndRemember(givenPath: string, text: string) {
+    const path = await opener.documentPath(givenPath)
     openFileInTab(path, text)
     rememberFile(path)
   }
 
   function openFileInTab(path: string, text: string) {
-    openInTab(pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path))
+    opener.openInTab(pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path))
   }
 
   async function revertFile(model: TextModel) {

@@ -28,7 +28,12 @@ function createOpener(files: Record<string, string | Promise<string>>) {
   }
   const reading = {
     aot: { root: async () => 'C:\\AOT\\', readFile: (relPath: string) => read(`AOT ${relPath}`) },
-    files: { read },
+    files: {
+      read,
+      // The host knows the spelling on disk, and that the file is open under another path.
+      documentPath: async (path: string, openPaths: string[]) =>
+        path === 'c:/link/open.xml' ? openPaths[0] : path.replace('c:/aot/', 'C:/AOT/'),
+    },
   }
   type Arguments = Parameters<typeof createFileOpener>
   const opener = createFileOpener(
@@ -42,11 +47,16 @@ function createOpener(files: Record<string, string | Promise<string>>) {
 test.each([
   ['file:///C:/open.xml', true, ['activate file:///c%3A/open.xml']],
   ['file:///c:/aot/Pkg/Foo.xml', true, ['file:///c%3A/AOT/Pkg/Foo.xml Foo.xml <a/> xml']],
+  ['file:///C:/link/open.xml', true, ['activate file:///c%3A/open.xml']],
   ['file:///C:/AOT2/b.json', true, ['file:///c%3A/AOT2/b.json b.json {} json']],
   ['file:///C:/gone.xml', false, []],
   ['untitled:Untitled-1', false, []],
 ])('opening %s returns %s', async (uri, opened, expected) => {
-  const { opener, log } = createOpener({ 'AOT Pkg/Foo.xml': '<a/>', 'c:/AOT2/b.json': '{}' })
+  const { opener, log } = createOpener({
+    'c:/aot/Pkg/Foo.xml': '<a/>',
+    'c:/link/open.xml': '',
+    'c:/AOT2/b.json': '{}',
+  })
   expect(await opener.openUri(uri)).toBe(opened)
   expect(log).toEqual(expected)
 })

@@ -33,6 +33,8 @@ export function createFileOpener(
       onOpened(uri, label)
     },
 
+    documentPath,
+
     /** Opens a file by its path relative to the metadata root. */
     async openSource(relPath: string, takesFocus = true): Promise<void> {
       await openRead(readSource(relPath), () => takesFocus)
@@ -103,18 +105,25 @@ export function createFileOpener(
       return 'in front'
     }
     const reading = readUri(uri).catch(() => null)
-    const isInFront = await openRead(reading, mayTakeFocus)
+    const isInFront = await openRead(reading, mayTakeFocus, groups)
     if ((await reading) === null) return 'unreadable'
     return isInFront ? 'in front' : 'behind'
   }
 
   /** Opens a document once it has been read. Returns false if it isn't shown, because another one was requested since. */
-  async function openRead(reading: Promise<ReadDocument | null>, mayTakeFocus: () => boolean) {
+  async function openRead(
+    reading: Promise<ReadDocument | null>,
+    mayTakeFocus: () => boolean,
+    groups: EditorGroup[] = [],
+  ) {
     const isLatest = requests.begin()
     const document = await reading
     if (!document) return false
-    if (isLatest()) opener.openInTab(...document, mayTakeFocus())
-    else editorGroups.openBehind(...document)
+    // The file can be open under another path than the one that was requested.
+    const strip = groups.find(({ tabs }) => tabs.uris().includes(document[0]))?.tabs
+    if (!isLatest()) editorGroups.openBehind(...document)
+    else if (strip) strip.activate(document[0])
+    else opener.openInTab(...document, mayTakeFocus())
     return isLatest()
   }
 
@@ -129,23 +138,27 @@ export function createFileOpener(
   async function readUri(uri: string) {
     const path = fileUriToPath(uri)
     if (path === null) throw new Error(`${uri} names no file`)
-    return readPath(path)
+    const text = await files.read(path)
+    return documentOf(path, text!)
   }
 
   async function readSource(relPath: string) {
-    const [text, root] = await Promise.all([aot.readFile(relPath), metadataRoot()])
-    return documentOf(`${root}/${relPath}`, text)
+    const [text, root] = await Promise.all([aot.readFile(relPath), aot.root()])
+    return documentOf(`${toForwardSlashes(root)}/${relPath}`, text)
   }
 
-  /** Files under the metadata root get the explorer's URI for them, regardless of the case of `path`. */
-  async function readPath(path: string) {
-    const root = await metadataRoot()
-    const isBelowRoot = root !== '' && path.toLowerCase().startsWith(`${root.toLowerCase()}/`)
-    return isBelowRoot ? readSource(path.slice(root.length + 1)) : documentOf(path, (await files.read(path))!)
+  async function documentOf(givenPath: string, text: string): Promise<ReadDocument> {
+    const path = await documentPath(givenPath)
+    return [pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path)]
   }
 
-  async function metadataRoot() {
-    return toForwardSlashes(await aot.root())
+  /** The path under which the editors open the file. Take a document's URI from it, so that each file has only one. */
+  function documentPath(path: string): Promise<string> {
+    const uris = editorGroups.groups().flatMap(({ tabs }) => tabs.uris())
+    return files.documentPath(
+      path,
+      uris.flatMap((uri) => fileUriToPath(uri) ?? []),
+    )
   }
 
   function reveal(lineNumber: number, column: number, takesFocus = true) {
@@ -160,7 +173,3 @@ export function createFileOpener(
 
 /** Converts a folder path to forward slashes and removes the trailing one. */
 const toForwardSlashes = (folder: string) => folder.replaceAll('\\', '/').replace(/\/$/, '')
-
-function documentOf(path: string, text: string): ReadDocument {
-  return [pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path)]
-}

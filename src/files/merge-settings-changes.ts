@@ -31,8 +31,9 @@ export function mergeSettingsChanges(documents: Documents): void {
 
   async function rememberBase(uri: string) {
     const { path } = await bridge.settings.get()
+    const documentPath = await bridge.files.documentPath(path, [fileUriToPath(uri)!])
     const model = documents.dirtyModels().find((dirty) => dirty.uri.toString() === uri)
-    if (!model || pathToFileUri(path) !== uri) return
+    if (!model || pathToFileUri(documentPath) !== uri) return
     const text = await bridge.files.read(path)
     if (text !== null && textHash(text) === documents.diskHash(model)) base = { model, text }
   }

@@ -9,11 +9,12 @@ import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath, isSameUri, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile, type SaveOptions } from './documents'
+import type { FileOpener } from './file-opener'
 
 export interface SavingHost {
   monaco: typeof Monaco
   editorGroups: EditorGroups
-  openInTab: EditorGroups['openInActiveGroup']
+  opener: Pick<FileOpener, 'openInTab' | 'documentPath'>
 }
 
 /** Edits that are held outside the text documents, such as a designer session. */
@@ -54,7 +55,7 @@ export interface Saving {
 
 const CLOSE_BUTTONS = ['Save', "Don't Save", 'Cancel']
 
-export function createSaving(documents: Documents, { monaco, editorGroups, openInTab }: SavingHost): Saving {
+export function createSaving(documents: Documents, { monaco, editorGroups, opener }: SavingHost): Saving {
   const unsavedWorkSources: (() => UnsavedWork[])[] = []
   const labelOf = ({ uri }: TextModel) => editorGroups.labelOf(uri.toString())
   const saveOne = (model: TextModel, options: SaveOptions) =>
@@ -145,8 +146,9 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
 
   /** With `closing`, the chosen file isn't opened. */
   async function saveAs(model: TextModel, { closing = false } = {}) {
-    const path = await bridge.files.saveAsDialog(proposedName(model))
-    if (!path) return false
+    const chosenPath = await bridge.files.saveAsDialog(proposedName(model))
+    if (!chosenPath) return false
+    const path = await opener.documentPath(chosenPath)
     // The dialog has already confirmed overwriting an existing file.
     const isOwnFile = isSameUri(pathToFileUri(path), model.uri.toString())
     const saved = await (isOwnFile ? saveFile(model, { overwrite: true }) : moveTo(path, model, closing))
@@ -173,7 +175,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       const document = [uri, fileBaseName(path), model.getValue(), languageIdForFile(path)] as const
       const isActive = editorGroups.activeEditor().getModel() === model
       editorGroups.replaceDocument(oldUri, ...document)
-      if (isActive) openInTab(...document)
+      if (isActive) opener.openInTab(...document)
     }
     dispatch('xpp:aot-reload')
     return true

@@ -6,11 +6,11 @@ import { sampleDocument } from './sample-document'
 import { restoreUnsavedText } from './unsaved-text'
 
 export function startFiles({ monaco, editorGroups, documents, saving, keyChords, opener }: Workbench): void {
-  initFileCommands({ monaco, editorGroups, documents, saving, keyChords, openInTab: opener.openInTab })
+  initFileCommands({ monaco, editorGroups, documents, saving, keyChords, opener })
   bridge.aot
     .rootInfo()
     .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
     .catch(reportUnexpected)
-    .then(() => restoreUnsavedText(documents, { monaco, openInTab: opener.openInTab }))
+    .then(() => restoreUnsavedText(documents, { monaco, opener }))
     .catch(reportUnexpected)
 }

@@ -3,7 +3,13 @@ import { textHash } from '@tarn-forge/common/text-hash'
 import type { TextReplacement, UnsavedText } from '../../host/files/channels'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
-import { fileBaseName, fileUriToPath, languageIdForFile, normalizeUri } from '../editor/file-uri'
+import {
+  fileBaseName,
+  fileUriToPath,
+  languageIdForFile,
+  normalizeUri,
+  pathToFileUri,
+} from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile } from './documents'
 import { replaceText } from './replace-text'
@@ -79,7 +85,7 @@ export function keepUnsavedText(documents: Documents): () => void {
 /** Opens the text that an earlier page could not save as unsaved documents, and tells the user about it. */
 export async function restoreUnsavedText(
   documents: Documents,
-  { monaco, openInTab }: Pick<SavingHost, 'monaco' | 'openInTab'>,
+  { monaco, opener }: Pick<SavingHost, 'monaco' | 'opener'>,
 ): Promise<void> {
   const { texts, notices } = await bridge.files.recover()
   const names: string[] = []
@@ -96,21 +102,35 @@ export async function restoreUnsavedText(
 
   /** Returns false if the text has been saved after all. */
   async function restore({ uri: storedUri, text, diskHash }: UnsavedText): Promise<boolean> {
-    const uri = normalizeUri(storedUri)
+    const uri = await documentUri(storedUri)
     const name = fileBaseName(monaco.Uri.parse(uri).path)
     const saved = await readSaved(uri)
     if (textHash(saved) === textHash(text)) {
-      bridge.files.dropUnsaved(uri)
+      bridge.files.dropUnsaved(storedUri)
       return false
     }
     const languageId = uri.startsWith('untitled:') ? 'xpp' : languageIdForFile(name)
-    openInTab(uri, name, saved, languageId)
+    opener.openInTab(uri, name, saved, languageId)
     const model = monaco.editor.getModel(monaco.Uri.parse(uri))!
     replaceText(model, text)
     // If another program has changed the file since, a save must say so. Undo alone doesn't discard the restored text.
     const oldHash = textHash(saved)
     documents.acceptDiskChange(model, { oldHash, newHash: diskHash ?? oldHash })
+    if (uri !== normalizeUri(storedUri)) {
+      bridge.files.keepUnsaved({ uri, text, diskHash })
+      bridge.files.dropUnsaved(storedUri)
+    }
     return true
+  }
+
+  /** Another metadata root may be open than when the text was typed, and lead to the same file. */
+  async function documentUri(storedUri: string): Promise<string> {
+    const uri = normalizeUri(storedUri)
+    const path = uri === sampleDocument[0] ? null : fileUriToPath(uri)
+    if (path === null) return uri
+    const currentUri = pathToFileUri(await opener.documentPath(path))
+    // Each unsaved text of the file needs a document of its own.
+    return documents.isUriDirty(currentUri) ? uri : currentUri
   }
 }
 

@@ -33,7 +33,7 @@ declare global {
   var calls: [CallName, ...unknown[]][]
   /**
    * The response to each request: a value, a promise, or a function of the arguments, which may throw.
-   * A request without an entry is rejected.
+   * A request without an entry is rejected. At first, every file is opened under the path that it is requested by.
    */
   var answers: { [M in RequestName]?: Answer<M> }
   /** Simulates a push from the host: `push('layout.onToggleSidebar')`. */
@@ -73,7 +73,7 @@ const namespaces = Object.entries<Record<string, BridgeMember>>(bridgeTable).map
 
 window.calls = []
 window.subscribed = new Set()
-window.answers = {}
+window.answers = { 'files.documentPath': (path) => path }
 window.push = (member, ...payload) => pushed.emit(member, payload)
 Object.assign(window, {
   tarnForge: {

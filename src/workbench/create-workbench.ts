@@ -41,7 +41,7 @@ export function createWorkbench(): Workbench {
   const recentFiles = createRecentFiles()
   const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
   const documents = createDocuments()
-  const saving = createSaving(documents, { monaco, editorGroups, openInTab: opener.openInTab })
+  const saving = createSaving(documents, { monaco, editorGroups, opener })
   const languageDocuments = createLanguageDocuments()
 
   const menus = createMenus()
