@@ -45,6 +45,8 @@ export interface ShownRepository {
   root: string
   /** The folder that led to it: the workspace, the metadata root, or the packages that are linked into that root. */
   origin: 'workspace' | 'metadata' | 'packages'
+  /** Whether other repositories have packages of the developer's own that are linked into the metadata root. */
+  hasOthers: boolean
 }
 
 export interface GitRequest {

@@ -18,11 +18,23 @@ test('the repository of the workspace comes first, then that of the metadata roo
   const link = join(store, 'Fleet')
   symlinkSync(join(own.root, 'Metadata', 'Fleet'), link, 'junction')
   const workspace = tempFolder()
-  expect(await findShownRepository(workspace, store)).toEqual({ root: own.root, origin: 'packages' })
-  expect(await findShownRepository(link, store)).toEqual({ root: own.root, origin: 'workspace' })
+  expect(await findShownRepository(workspace, store)).toEqual({
+    root: own.root,
+    origin: 'packages',
+    hasOthers: false,
+  })
+  expect(await findShownRepository(link, store)).toEqual({
+    root: own.root,
+    origin: 'workspace',
+    hasOthers: false,
+  })
 
   mkdirSync(join(store, '.git'))
-  expect(await findShownRepository(workspace, store)).toEqual({ root: store, origin: 'metadata' })
+  expect(await findShownRepository(workspace, store)).toEqual({
+    root: store,
+    origin: 'metadata',
+    hasOthers: true,
+  })
   expect(await findShownRepository(null, join(appFolder, 'samples'))).toBeNull()
   expect(await findShownRepository(null, '')).toBeNull()
 })

@@ -15,17 +15,25 @@ export async function findShownRepository(
   workspace: string | null,
   metadataRoot: string,
 ): Promise<ShownRepository | null> {
-  const ofWorkspace = await findRepo(workspace ?? '')
-  if (ofWorkspace) return { root: ofWorkspace, origin: 'workspace' }
-  const ofMetadata = await findRepo(metadataRoot)
+  const [ofWorkspace, ofMetadata, ofPackages] = await Promise.all([
+    findRepo(workspace ?? ''),
+    findRepo(metadataRoot),
+    findLinkedRepos(metadataRoot),
+  ])
+  const show = (root: string, origin: ShownRepository['origin']) => ({
+    root,
+    origin,
+    hasOthers: ofPackages.some((other) => other !== root),
+  })
+  if (ofWorkspace) return show(ofWorkspace, 'workspace')
   // The samples of a checkout are in the application's own repository.
-  if (ofMetadata && ofMetadata !== appFolder) return { root: ofMetadata, origin: 'metadata' }
-  const ofPackages = await findLinkedRepo(metadataRoot)
-  return ofPackages ? { root: ofPackages, origin: 'packages' } : null
+  if (ofMetadata && ofMetadata !== appFolder) return show(ofMetadata, 'metadata')
+  return ofPackages[0] ? show(ofPackages[0], 'packages') : null
 }
 
-async function findLinkedRepo(metadataRoot: string): Promise<string | undefined> {
-  if (!metadataRoot) return undefined
+/** Returns the repositories of the developer's own linked packages, that with the most packages first. */
+async function findLinkedRepos(metadataRoot: string): Promise<string[]> {
+  if (!metadataRoot) return []
   const entries = await listFolder(metadataRoot).catch(() => [])
   const links = entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => join(metadataRoot, name))
   const tops = await Promise.all(
@@ -36,7 +44,7 @@ async function findLinkedRepo(metadataRoot: string): Promise<string | undefined>
   )
   const packageCounts = new Map<string, number>()
   for (const top of tops.flat()) packageCounts.set(top, (packageCounts.get(top) ?? 0) + 1)
-  return [...packageCounts].sort(([, a], [, b]) => b - a)[0]?.[0]
+  return [...packageCounts].sort(([, a], [, b]) => b - a).map(([top]) => top)
 }
 
 async function hasOwnModel(packageFolder: string): Promise<boolean> {

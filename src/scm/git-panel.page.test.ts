@@ -300,11 +300,15 @@ test('a project folder without a repository gets one after a question about its 
   const isVisible = (selector: string) =>
     page.$eval(selector, (element) => element.checkVisibility() && element.textContent !== '')
   await page.evaluate(() => {
-    answers['git.repository'] = { root: '/src/Fleet', origin: 'packages' }
+    answers['git.repository'] = { root: '/src/Fleet', origin: 'packages', hasOthers: true }
     answers['fsops.list'] = { ok: true, entries: [{ kind: 'file', name: 'A.rnrproj' }] }
     push('workspace.onChanged', { root: '/project', name: null })
   })
-  await expect.poll(() => textOf('#git-repository')).toBe('Repository of the linked packages: Fleet')
+  await expect
+    .poll(() => textOf('#git-repository'))
+    .toBe(
+      'Repository of the linked packages: Fleet — other packages are in another repository, which File > Open Folder… shows',
+    )
   expect(await isVisible('#git-init-button')).toBe(true)
 
   await page.evaluate(() => {

@@ -43,6 +43,7 @@ const ORIGINS: Record<ShownRepository['origin'], string> = {
   metadata: 'Repository of the metadata root',
   packages: 'Repository of the linked packages',
 }
+const OTHER_REPOSITORIES = 'other packages are in another repository, which File > Open Folder… shows'
 const MERGE_NOTE =
   'Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge with git in the terminal.'
 
@@ -174,7 +175,9 @@ export function createGitPanel(
     shownRoot.show(status.root)
     remote.refresh()
     element.classList.toggle(NO_REPOSITORY, !status.isRepo)
-    repositoryNote.textContent = shown && `${ORIGINS[shown.origin]}: ${fileName(shown.root)}`
+    repositoryNote.textContent =
+      shown &&
+      `${ORIGINS[shown.origin]}: ${fileName(shown.root)}${shown.hasOthers ? ` — ${OTHER_REPOSITORIES}` : ''}`
     repositoryNote.title = status.root
     showChanges(status, projectFolder)
     branchBar.show(status, branches, log.commits.length > 0)
