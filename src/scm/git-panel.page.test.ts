@@ -307,7 +307,7 @@ test('a project folder without a repository gets one after a question about its 
   await expect
     .poll(() => textOf('#git-repository'))
     .toBe(
-      'Repository of the linked packages: Fleet — other packages are in another repository, which File > Open Folder… shows',
+      'Repository of the linked packages: /src/Fleet. Other packages are in another repository: File > Open Folder… shows it.',
     )
   expect(await isVisible('#git-init-button')).toBe(true)
 

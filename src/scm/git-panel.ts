@@ -43,7 +43,6 @@ const ORIGINS: Record<ShownRepository['origin'], string> = {
   metadata: 'Repository of the metadata root',
   packages: 'Repository of the linked packages',
 }
-const OTHER_REPOSITORIES = 'other packages are in another repository, which File > Open Folder… shows'
 const MERGE_NOTE =
   'Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge with git in the terminal.'
 
@@ -175,9 +174,7 @@ export function createGitPanel(
     shownRoot.show(status.root)
     remote.refresh()
     element.classList.toggle(NO_REPOSITORY, !status.isRepo)
-    repositoryNote.textContent =
-      shown &&
-      `${ORIGINS[shown.origin]}: ${fileName(shown.root)}${shown.hasOthers ? ` — ${OTHER_REPOSITORIES}` : ''}`
+    repositoryNote.textContent = shown && describeRepository(shown)
     repositoryNote.title = status.root
     showChanges(status, projectFolder)
     branchBar.show(status, branches, log.commits.length > 0)
@@ -343,4 +340,11 @@ async function isProjectFolder(): Promise<boolean> {
   const listing = await bridge.fsops.list('').catch(() => null)
   if (!listing?.ok) return false
   return listing.entries.filter(({ kind, name }) => kind === 'file' && /\.rnrproj$/i.test(name)).length === 1
+}
+
+/** Repositories of several customers can have folders of equal names. */
+function describeRepository({ root, origin, hasOthers }: ShownRepository): string {
+  const name = hasOthers ? root : fileName(root)
+  const hint = hasOthers ? '. Other packages are in another repository: File > Open Folder… shows it.' : ''
+  return `${ORIGINS[origin]}: ${name}${hint}`
 }
