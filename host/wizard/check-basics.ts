@@ -39,7 +39,7 @@ async function checkFolders(
     }
     return {}
   } catch (error) {
-    const code: UnknownFolderCode = 'unknown-package'
-    return { [errorCode(error) === code ? 'model' : 'module']: messageOf(error) }
+    const code: UnknownFolderCode = 'unknown-model'
+    return { [errorCode(error) === code ? 'module' : 'model']: messageOf(error) }
   }
 }
