@@ -104,3 +104,33 @@ test("without an active model, the first package that isn't Microsoft's is propo
   await open('xpp:deploy')
   expect(await textOf('#scaffold-dialog')).toContain('Deploy "Z" to')
 })
+
+test('without an active model, the package is that of the open repository, or the user chooses', async () => {
+  const setModels = (workspacePackages: string[]) =>
+    page.evaluate((workspacePackages) => {
+      const model = (packageFolder: string, flags: Partial<ModelRecord> = {}) =>
+        ({ packageFolder, isInWorkspace: workspacePackages.includes(packageFolder), ...flags }) as ModelRecord
+      answers['models.list'] = {
+        ok: true,
+        models: [model('A', { isPrebuilt: true }), model('B'), model('C')],
+      }
+      answers['aot.root'] = 'K:\\Packages'
+    }, workspacePackages)
+  await setModels(['C'])
+  await open('xpp:deploy')
+  expect(await textOf('#scaffold-dialog')).toContain('Deploy "C" to')
+  await page.keyboard.press('Escape')
+
+  await setModels([])
+  await page.evaluate(() => dispatchEvent(new CustomEvent('xpp:deploy')))
+  await page.waitForSelector('#deploy-package-ok:disabled')
+  expect(await page.$$eval('#deploy-package-select option', (all) => all.map(({ value }) => value))).toEqual([
+    '',
+    'B',
+    'C',
+  ])
+  await page.select('#deploy-package-select', 'B')
+  await page.click('#deploy-package-ok')
+  await page.waitForSelector('#scaffold-ok')
+  expect(await textOf('#scaffold-dialog')).toContain('Deploy "B" to')
+})
