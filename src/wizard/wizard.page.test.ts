@@ -192,7 +192,7 @@ test.each([
   ],
   [
     'query',
-    '> rootTable=T > + joins.0.table=A + joins.1.table=a joins.1.relationField=F',
+    '> rootTable=T > + joins.0.table=A + joins.1.table=A + joins.2.table=B joins.2.name=a joins.2.relationField=F',
     ['Duplicate joined data source "a".', 'Joined source "a" relation needs both field and related field.'],
   ],
   [

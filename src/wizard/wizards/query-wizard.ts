@@ -204,7 +204,12 @@ function validateQueryJoins({ joins }: QueryContext) {
       ...(sameName(name, table)
         ? []
         : validateOptionalIdentifier(name, `${rowId}.name`, `Joined source ${number} name`)),
-      ...errorIf(isDuplicate(source), `${rowId}.table`, `Duplicate joined data source "${source}".`),
+      // A source without a name of its own gets a free one.
+      ...errorIf(
+        isDuplicate(source) && name !== '',
+        `${rowId}.table`,
+        `Duplicate joined data source "${source}".`,
+      ),
       ...errorIf(
         !relationField !== !relatedField,
         `${rowId}.${relationField ? 'relatedField' : 'relationField'}`,
