@@ -241,7 +241,7 @@ export function createRemoteOps(
     const remotes = await remoteNames(root)
     const remote = remotes.includes('origin') ? 'origin' : remotes[0]
     if (!remote) {
-      const reason = 'no remotes configured — add one first (git remote add origin <url>) in a terminal'
+      const reason = `no remotes configured — add one first, in the terminal: git -C "${root}" remote add origin <url>`
       return refusal('publish', 'no-remote', reason, state)
     }
     // The full name keeps a branch such as "+main" from being read as a forced push.

@@ -4,14 +4,17 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 export const FOREIGN_FILES_TEXT =
   "the repository's setting core.worktree names another folder, whose files are not changed here"
 
-/** Explains the errors of libgit2 that the user can do something about. */
-export function gitErrorText(error: unknown): string {
+/** The terminal opens in the metadata folder, so the advice names that of the repository. */
+export const terminalAdvice = (folder: string) => `use git in the terminal, in ${folder}`
+
+/** Explains the errors of libgit2 that the user can do something about. `top` is the repository's folder. */
+export function gitErrorText(error: unknown, top: string): string {
   const message = messageOf(error)
   if (/ENOSPC|no space left/i.test(message)) return 'the disk is full'
   if (message.includes("extension: 'sdir'"))
-    return "the repository has a sparse index, which can't be read here — run: git sparse-checkout reapply --no-sparse-index"
+    return `the repository has a sparse index, which can't be read here — run in ${top}: git sparse-checkout reapply --no-sparse-index`
   if (message.includes('extensions.partialclone'))
-    return "the repository is a partial clone, which can't be read here — use git in the terminal"
+    return `the repository is a partial clone, which can't be read here — ${terminalAdvice(top)}`
   const untrusted = /^.*?repository path '(.+?)[\\/]?' is not owned by current user/s.exec(message)?.[1]
   if (untrusted) return untrustedRepositoryText(untrusted)
   return message.replace(/^libgit2 error: (.*?)(?:; class=.*)?$/s, '$1')

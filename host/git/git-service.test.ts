@@ -821,7 +821,9 @@ test.each(['filter=lfs', 'working-tree-encoding=UTF-16'])(
     repo.commit({ '.gitattributes': `x ${attribute}` })
     repo.git('checkout', '-q', 'main')
     vi.stubEnv('PATH', '')
-    expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('use git in the terminal'))
+    expect(await git.gitCheckout('side', false, repo.root)).toEqual(
+      refused(`use git in the terminal, in ${repo.root}`),
+    )
     vi.unstubAllEnvs()
     expect([read(repo, 'a'), repo.git('status', '--porcelain', '--branch')]).toEqual(['main', '## main\n'])
   },

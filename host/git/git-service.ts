@@ -105,7 +105,7 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     try {
       return { ok: true, ...(await call('init', { top, seedGitignore, initialCommit, author: getAuthor() })) }
     } catch (error) {
-      return refuse(gitErrorText(error))
+      return refuse(gitErrorText(error, top))
     }
   }
 }
@@ -136,7 +136,7 @@ async function change<T>(root: string, work: (top: string) => Promise<T>): Promi
   try {
     return { isRepo: true, ok: true, ...(await work(top)) }
   } catch (error) {
-    return { isRepo: true, ok: false, error: gitErrorText(error) }
+    return { isRepo: true, ok: false, error: gitErrorText(error, top) }
   }
 }
 

@@ -82,7 +82,7 @@ export function createGitStrip(showSourceControl: () => void) {
     const prefix = root === folder ? '' : `${root}: `
     if (result?.ok && prefix) showToast(`${prefix}branch published`)
     else if (result?.ok) announce('branch published')
-    else if (result) announceRemoteFailure(`${prefix}publish failed`, result.stderr)
+    else if (result) announceRemoteFailure(root, `${prefix}publish failed`, result.stderr)
   }
 
   function announce(successText: string) {

@@ -78,7 +78,7 @@ export function changeGroups(status: GitStatusResult, { signal, report, openFile
   }
   const resolve = (change: GitFileChange) => ({
     ...stage(change.path, 'Mark resolved — stage this file'),
-    question: lossOfResolving(change),
+    question: lossOfResolving(root, change),
     async send() {
       const result = await git.stage([change.path], root)
       if (result.ok || !('lost' in result)) return result
@@ -166,9 +166,12 @@ export function changeGroups(status: GitStatusResult, { signal, report, openFile
 }
 
 /** Returns a question if staging the file drops what one side of the conflict did. */
-function lossOfResolving({ path, deletedBy, isGone, isNotMerged }: GitFileChange): string | undefined {
+function lossOfResolving(
+  root: string,
+  { path, deletedBy, isGone, isNotMerged }: GitFileChange,
+): string | undefined {
   if (isNotMerged)
-    return `Git can't merge ${path}, and left it without the other side's changes. Staging it drops them. To take the other version instead, cancel and run in the terminal: git checkout --theirs -- "${path}"`
+    return `Git can't merge ${path}, and left it without the other side's changes. Staging it drops them. To take the other version instead, cancel and run in the terminal: git -C "${root}" checkout --theirs -- "${path}"`
   if (!deletedBy || isGone) return undefined
   return `${path} was ${deletionText(deletedBy)}. Staging it keeps the file and undoes the deletion. To accept the deletion, cancel, delete the file, and stage it then.`
 }

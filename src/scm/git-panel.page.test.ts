@@ -217,8 +217,8 @@ test('a sync asks first, and its failure is also announced where the panel is hi
   }
   await expect.poll(() => textOf('#git-remote-error')).toBe('sync pull failed (diverged)(no output)')
   expect(await callsOf('gitRemote.sync')).toHaveLength(1)
-  expect(await textOf('.xpp-toast.error')).toBe(
-    'sync pull failed (diverged): Merge or rebase with git in the terminal.',
+  expect(await textOf('.xpp-toast.error')).toMatch(
+    /^sync pull failed \(diverged\): diverged — .* git -C "\/metadata" pull --rebase$/,
   )
 
   // Its advice would cover a newer error.

@@ -43,8 +43,8 @@ const ORIGINS: Record<ShownRepository['origin'], string> = {
   metadata: 'Repository of the metadata root',
   packages: 'Repository of the linked packages',
 }
-const MERGE_NOTE =
-  'Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge with git in the terminal.'
+const mergeText = (root: string) =>
+  `Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge in the terminal: git -C "${root}" commit`
 
 /**
  * The Source Control section. It shows the repository that the host chooses for all views.
@@ -92,7 +92,7 @@ export function createGitPanel(
     primary: true,
     onclick: () => commitStaged().catch(reportUnexpected),
   })
-  const mergeNote = h('p', { id: 'git-merge-note', className: 'note', hidden: true }, MERGE_NOTE)
+  const mergeNote = h('p', { id: 'git-merge-note', className: 'note', hidden: true })
   const repositoryNote = h('p', { id: 'git-repository', className: 'note' })
   const groups = h('div', { id: 'git-groups' })
   addRowKeys(groups)
@@ -188,6 +188,7 @@ export function createGitPanel(
   /** `projectFolder` can get a repository of its own. */
   function showChanges(shown: GitStatusResult, projectFolder: string | undefined) {
     mergeNote.hidden = !shown.merging
+    mergeNote.textContent = mergeText(shown.root)
     // Redrawing an unchanged list would replace the row under a click that has just focused the window.
     const changes = JSON.stringify([shown, projectFolder])
     if (changes === drawnChanges) return

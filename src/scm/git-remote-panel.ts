@@ -34,10 +34,14 @@ interface Activity {
 
 const PROGRESS_LENGTH = 140
 const PUBLISH_FIRST = 'Publish the branch first (push -u)'
-const HINTS: Partial<Record<RemoteFailureKind, string>> = {
-  diverged: 'diverged — review Incoming/Outgoing above and resolve by hand (no silent merge)',
-  'no-upstream': 'no upstream — use Publish branch (push -u)',
-  rejected: 'rejected — Fetch first, review Incoming, then Pull',
+
+/** Returns what the user can do about a failure; "" if git's own output has to explain it. */
+function adviceFor(kind: RemoteFailureKind, stderr: string | null, { root, branch, upstream }: RemoteState) {
+  if (kind === 'no-upstream') return 'no upstream — use Publish branch (push -u)'
+  if (kind !== 'diverged' && kind !== 'rejected') return signInHint(stderr, root)
+  // Pull only fast-forwards, which is impossible once both sides have commits.
+  const source = upstream ? '' : ` origin ${branch}`
+  return `${kind} — both sides have new commits. To put yours on top, run in the terminal: git -C "${root}" pull --rebase${source}`
 }
 
 /** Fetch, pull, push and publish, for the repository that the panel above shows. */
@@ -207,12 +211,12 @@ export function createGitRemotePanel(): GitRemotePanel {
     const activity = activityOf(root)
     activity.error = { summary, text: text?.trim() || '(no output)' }
     if (root !== shown.root)
-      return announceRemoteFailure(`${fileName(root)}: ${summary}`, announcement ?? text)
+      return announceRemoteFailure(root, `${fileName(root)}: ${summary}`, announcement ?? text)
     showActivity()
     // Without a hint, only this text explains the failure.
     errorBlock.open = activity.progress === ''
     errorBlock.scrollIntoView({ block: 'nearest' })
-    if (announcement !== undefined) announceRemoteFailure(summary, announcement)
+    if (announcement !== undefined) announceRemoteFailure(root, summary, announcement)
   }
 
   function clearOutcome(activity: Activity) {
@@ -246,7 +250,7 @@ export function createGitRemotePanel(): GitRemotePanel {
   ) {
     return whileBusy(root, `${op}…`, async (activity) => {
       const { kind, stderr, state } = await gitRemote[op]({ shown: root, branch })
-      activity.progress = kind ? (HINTS[kind] ?? signInHint(stderr)) : `${op} ok`
+      activity.progress = kind ? adviceFor(kind, stderr, state) : `${op} ok`
       if (kind) showError(root, `${op} failed (${kind})`, stderr, isAnnounced ? stderr : undefined)
       activity.hasDiverged = kind === 'diverged' || (kind === 'rejected' && state.behind > 0)
       return state
@@ -273,9 +277,9 @@ export function createGitRemotePanel(): GitRemotePanel {
     await whileBusy(root, 'sync: pull…', async (activity) => {
       const { kind, error, stderr, state } = await gitRemote.sync({ shown: root, branch })
       // A sync has just pulled, so the advice for a rejected push doesn't apply.
-      if (kind) activity.progress = kind === 'rejected' ? '' : (HINTS[kind] ?? signInHint(stderr))
+      if (kind) activity.progress = kind === 'rejected' ? '' : adviceFor(kind, stderr, state)
       else activity.progress = 'sync ok (pull + push)'
-      const advice = kind === 'diverged' ? '\nMerge or rebase with git in the terminal.' : ''
+      const advice = kind === 'diverged' ? `\n${activity.progress}` : ''
       if (kind) showError(root, `sync ${error}`, stderr, (stderr ?? '') + advice)
       activity.hasDiverged = kind === 'diverged'
       return state

@@ -16,6 +16,7 @@ import {
   requireNoOperation,
   requireUnlocked,
   statInWorkTree,
+  useTerminal,
 } from './repository'
 import { isSparseCheckout } from './sparse-checkout'
 import { switchWithGit } from './system-git'
@@ -155,7 +156,7 @@ function changedFiles(repo: Repository, target: Tree): ChangedFile[] {
     const path = file.path() ?? ''
     const isFile = next.value.status() !== 'Deleted' && file.mode() !== 'Commit'
     if (isFile && !mayDownload && !repo.findObject(file.id()))
-      throw new Error(`'${path}' was not downloaded yet (partial clone) — use git in the terminal`)
+      throw new Error(`'${path}' was not downloaded yet (partial clone) — ${useTerminal(repo)}`)
     changes.push({ path, isSubmodule: [next.value.oldFile(), file].some((side) => side.mode() === 'Commit') })
   }
   return changes

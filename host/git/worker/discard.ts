@@ -168,7 +168,7 @@ const isUntracked = ({ index }: StatusRow) => index === 'absent'
 
 function requireDiscardable(repo: Repository, row: StatusRow) {
   const { path } = row
-  if (row.isSparse) throw new Error(sparseRefusal(path))
+  if (row.isSparse) throw new Error(sparseRefusal(repo, path))
   if (row.index === 'unmerged') throw new Error(`'${path}' has a conflict — resolve it and stage it`)
   const filter = filterRefusal(repo, path)
   if (filter) throw new Error(filter)
@@ -177,7 +177,7 @@ function requireDiscardable(repo: Repository, row: StatusRow) {
     const stats = statInWorkTree(repo, current)
     if (!stats) continue
     if (stats.isDirectory() && statInWorkTree(repo, `${current}/.git`))
-      throw new Error(nestedRepoRefusal(current))
+      throw new Error(nestedRepoRefusal(repo, current))
     // A forced checkout would remove whatever is in its way, and a link could lead out of the repository.
     const isInTheWay = current === path ? stats.isDirectory() && !isUntracked(row) : !stats.isDirectory()
     if (isInTheWay) throw new Error(`cannot discard '${path}': '${current}' is now another kind of entry`)

@@ -145,7 +145,7 @@ async function readStatus(top: string): Promise<GitStatusResult> {
         conflicts.map((path) => ({ path, inHead: true, workTree: 'changed', index: 'unmerged' })),
       ),
       merging,
-      error: gitErrorText(error),
+      error: gitErrorText(error, top),
     }
   }
 }

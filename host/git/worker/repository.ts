@@ -4,6 +4,7 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import type { Commit, Index, Repository, Tree, TreeEntry } from 'es-git'
 import type { GitOperation } from '../channels'
+import { terminalAdvice } from '../error-text'
 import { readGitFile } from './merge-state'
 
 export const BRANCH_PREFIX = 'refs/heads/'
@@ -58,6 +59,11 @@ export function workTreePath(repo: Repository, path: string): string {
   return join(repo.workdir() ?? repo.path(), path)
 }
 
+/** The terminal opens in another folder, so the advice names the repository's. */
+export function useTerminal(repo: Repository): string {
+  return terminalAdvice(workTreePath(repo, '.'))
+}
+
 /** Whether the working tree is the folder `top`. The setting `core.worktree` can name any other folder. */
 export function hasOwnFiles(repo: Repository, top: string): boolean {
   const workTree = workTreePath(repo, '.')
@@ -97,7 +103,7 @@ export function currentOperation(repo: Repository): GitOperation | undefined {
 
 export function requireNoOperation(repo: Repository): void {
   const operation = currentOperation(repo)
-  if (operation) throw new Error(`${operation} in progress — finish or abort it with git in the terminal`)
+  if (operation) throw new Error(`${operation} in progress — to finish or abort it, ${useTerminal(repo)}`)
 }
 
 /** `git stash pop` can leave conflicts, too, without an operation in progress. */
@@ -115,13 +121,13 @@ export function workTreeEncoding(repo: Repository, path: string): string | null 
 export function filterRefusal(repo: Repository, path: string): string | null {
   const filter = repo.getAttr(path, 'filter')
   if (typeof filter === 'string')
-    return `'${path}' needs the git filter '${filter}', which is not run here — use git in the terminal`
+    return `'${path}' needs the git filter '${filter}', which is not run here — ${useTerminal(repo)}`
   const encoding = workTreeEncoding(repo, path)
   if (encoding)
-    return `'${path}' has the working-tree-encoding '${encoding}', which is not converted here — use git in the terminal`
+    return `'${path}' has the working-tree-encoding '${encoding}', which is not converted here — ${useTerminal(repo)}`
   return null
 }
 
-export function nestedRepoRefusal(path: string): string {
-  return `'${path}' is a repository of its own — use git in the terminal`
+export function nestedRepoRefusal(repo: Repository, path: string): string {
+  return `'${path}' is a repository of its own — ${terminalAdvice(workTreePath(repo, path))}`
 }

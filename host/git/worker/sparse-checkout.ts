@@ -1,5 +1,5 @@
 import type { Index, Repository } from 'es-git'
-import { hasExtendedFlag } from './repository'
+import { hasExtendedFlag, useTerminal } from './repository'
 
 /** Git's mark of an index entry whose file a sparse checkout leaves out. */
 const SKIP_WORKTREE = 0x4000
@@ -13,6 +13,6 @@ export function isSparseCheckout(repo: Repository): boolean {
   return repo.config().findBool('core.sparseCheckout') === true
 }
 
-export function sparseRefusal(path: string): string {
-  return `'${path}' is outside the sparse checkout — use git in the terminal`
+export function sparseRefusal(repo: Repository, path: string): string {
+  return `'${path}' is outside the sparse checkout — ${useTerminal(repo)}`
 }

@@ -94,7 +94,7 @@ function unstageRows(repo: Repository, rows: StatusRow[]) {
   )
   // The new index entry would lack the mark of a sparse checkout, and the file would appear as deleted.
   const sparse = rows.find(({ isSparse }) => isSparse)
-  if (sparse) throw new Error(sparseRefusal(sparse.path))
+  if (sparse) throw new Error(sparseRefusal(repo, sparse.path))
 }
 
 function resetToHead(repo: Repository, rows: StatusRow[]) {
@@ -183,5 +183,5 @@ function stageRefusal(repo: Repository, path: string, row?: StatusRow): string |
       return `'${path}' was not merged correctly: ${fault}${loss}`
     }
   }
-  return path.endsWith('/') ? nestedRepoRefusal(path) : filterRefusal(repo, path)
+  return path.endsWith('/') ? nestedRepoRefusal(repo, path) : filterRefusal(repo, path)
 }

@@ -8,7 +8,7 @@ import type { Repository } from 'es-git'
 import { GIT_ENV, NO_DOWNLOAD_ENV } from '../../git-remote/git-process'
 import { lendRepository } from './interrupted-change'
 import { conversionOf } from './line-end-config'
-import { filterRefusal, workTreePath } from './repository'
+import { filterRefusal, useTerminal, workTreePath } from './repository'
 
 /** In a partial clone, git downloads the files of the branch. */
 const SWITCH_TIMEOUT_MS = 5 * 60_000
@@ -48,7 +48,7 @@ export async function switchWithGit(
     await runGit(repo, gitExe, args, { env: hasDownloader ? NO_DOWNLOAD_ENV : {} })
   } catch (error) {
     if (!hasDownloader || !messageOf(error).includes('promisor')) throw error
-    const reason = `files of '${branch}' were not downloaded yet (partial clone) — use git in the terminal`
+    const reason = `files of '${branch}' were not downloaded yet (partial clone) — ${useTerminal(repo)}`
     throw new Error(reason, { cause: error })
   }
 }
