@@ -11,7 +11,9 @@ export interface PackageRequest {
   platformVersion?: string
   platformRelease?: string
   description?: string
+  /** Defaults to the publisher of the first package's main model. */
   publisher?: string
+  /** Given to every package; by default, each has the version of its main model. */
   modelVersion?: string
 }
 

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, readdir, stat } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { removeLeftoverSync, removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
+import { type ModelDescriptor, parseModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { BuildRecords } from '../build/build-records'
 import { createRunFolder } from '../disk/run-folder'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
@@ -49,13 +50,14 @@ export async function createDeployablePackage(
   const warnings: string[] = []
   const entries = await withStagingFolder(warnings, async (staging) => {
     const serviceFolder = await cloneTemplate(template, staging, warnings)
+    const descriptors: (ModelDescriptor | null)[] = []
     for (const model of models) {
       const target = join(serviceFolder, 'Packages', model)
       const files = await stagePayload(folders, model, target, options)
-      await stageDescriptor(folders.sources, model, target, warnings)
+      descriptors.push(await stageDescriptor(folders.sources, model, target, warnings))
       options.onProgress?.(`model ${model}: ${files} payload files + descriptor`)
     }
-    await stageManifest(staging, request, template, options.signal)
+    await stageManifest(staging, request, descriptors, template, options.signal)
     options.onProgress?.(`authored ${MANIFEST_FILE} (fresh GUID, Type=ApplicationPackage)`)
 
     await createFolderOf(outputPath)
@@ -109,7 +111,10 @@ async function stageLabelsAndReports(packageFolder: string, target: string, sign
   return files
 }
 
-/** A package has one descriptor, named after it. If none of its models has that name, the first one's is used. */
+/**
+ * A package has one descriptor, named after it. If none of its models has that name, the first one's is used. Returns
+ * its content, or null if it is damaged.
+ */
 async function stageDescriptor(root: string, model: string, target: string, warnings: string[]) {
   const fileName = `${model}.xml`
   const folder = join(root, model, 'Descriptor')
@@ -125,12 +130,15 @@ async function stageDescriptor(root: string, model: string, target: string, warn
       warnings.push(`model ${model}: excluded extra descriptor "${name}" (exactly-one rule)`)
   }
   await mkdir(join(target, 'Descriptor'), { recursive: true })
-  await copyFile(join(folder, source), join(target, 'Descriptor', fileName))
+  const staged = join(target, 'Descriptor', fileName)
+  await copyFile(join(folder, source), staged)
+  return parseModelDescriptor(await readFile(staged, 'utf8'), staged)
 }
 
 async function stageManifest(
   staging: string,
   request: PackageRequest,
+  descriptors: (ModelDescriptor | null)[],
   template: string,
   signal?: AbortSignal,
 ) {
@@ -148,7 +156,8 @@ async function stageManifest(
       `platform version/release unknown — set XPP_PACKAGE_TEMPLATE to a copy of ${template} whose ${MANIFEST_FILE} has <PlatformVersion> and <PlatformReleaseDisplayName>. On a D365 VM, the PowerShell module d365fo.tools returns them (Get-D365ProductInformation).`,
     )
   }
-  await overwriteClonedFile(join(staging, MANIFEST_FILE), renderManifest(request, { version, release }))
+  const manifest = renderManifest(request, descriptors, { version, release })
+  await overwriteClonedFile(join(staging, MANIFEST_FILE), manifest)
 }
 
 async function createFolderOf(path: string) {
