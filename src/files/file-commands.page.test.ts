@@ -183,6 +183,25 @@ test('the host receives an unsaved text once, then its edits', async () => {
   ])
 })
 
+test('Save moves typed methods to <Methods>, except after Undo until they are edited', async () => {
+  const typed = 'class X\n{\n    void run() { }\n}'
+  await page.evaluate((typed) => {
+    const xml = `<AxClass><SourceCode><Declaration><![CDATA[${typed}]]></Declaration><Methods /></SourceCode></AxClass>`
+    disk['X.xml'] = xml
+    groups.openInActiveGroup('file:///X.xml', 'X.xml', xml, 'xml')
+    groups.activeEditor().setPosition({ lineNumber: 3, column: 14 })
+  }, typed)
+  const saveAfter = async (action: string, text?: string) => {
+    await run(action, text)
+    await choose('file.onMenuSave')
+    await page.waitForFunction(() => !document.title.startsWith('●'))
+    return (await files())['X.xml']
+  }
+  expect(await saveAfter('type', ' ')).toMatch(/class X\n\{\n\}.*<Name>run<\/Name>.*void run\( \) \{ \}/s)
+  expect(await saveAfter('undo')).toContain('class X\n{\n    void run( ) { }\n}')
+  expect(await saveAfter('type', ' ')).toMatch(/class X\n\{\n\}.*void run\( {2}\) \{ \}/s)
+})
+
 test('Save All continues after a failure and reports the number of saved files to the build', async () => {
   await type('1', 'ann', 'bob', 'cid')
   await page.evaluate(() => void (failingFiles = ['ann']))

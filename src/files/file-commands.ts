@@ -58,9 +58,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     __tarnForgeKeepUnsaved: keepUnsavedText(documents),
   } satisfies LeaveQuestion)
 
-  const saveActive = forActiveModel(async (model) => {
-    if (documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)) await saving.save(model)
-  })
+  const saveActive = forActiveModel(saving.save)
   bridge.file.onMenuSave(() => {
     if (!runInFocusedView('menu:save')) saveActive()
   })

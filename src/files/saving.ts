@@ -10,6 +10,7 @@ import { fileBaseName, fileUriToPath, isSameUri, languageIdForFile, pathToFileUr
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile, type SaveOptions } from './documents'
 import type { FileOpener } from './file-opener'
+import { createMethodMover } from './method-mover'
 
 export interface SavingHost {
   monaco: typeof Monaco
@@ -30,7 +31,7 @@ export interface UnsavedWork {
 
 /** The interactive save commands. Failures are shown to the user, and the text stays in the editor. */
 export interface Saving {
-  /** Saves the document, using `saveAs` if it has no file. Returns false if canceled or failed. */
+  /** Saves the document if it is unsaved, using `saveAs` if it has no file. Returns false if canceled or failed. */
   save(model: TextModel): Promise<boolean>
   /** Asks for a path, writes the text there and replaces the document with the new file. */
   saveAs(model: TextModel): Promise<boolean>
@@ -57,14 +58,21 @@ const CLOSE_BUTTONS = ['Save', "Don't Save", 'Cancel']
 
 export function createSaving(documents: Documents, { monaco, editorGroups, opener }: SavingHost): Saving {
   const unsavedWorkSources: (() => UnsavedWork[])[] = []
+  const moveTypedMethods = createMethodMover(documents, editorGroups)
   const labelOf = ({ uri }: TextModel) => editorGroups.labelOf(uri.toString())
   const saveOne = (model: TextModel, options: SaveOptions) =>
     hasFile(model) ? saveFile(model, options) : saveAs(model)
   const saving: Saving = {
-    save: (model) => saveOne(model, { restoreFile: true }),
+    async save(model) {
+      await moveTypedMethods(model)
+      const isUnsaved = documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)
+      return !isUnsaved || saveOne(model, { restoreFile: true })
+    },
     saveAs: (model) => saveAs(model),
 
-    saveAll() {
+    async saveAll() {
+      // Auto Save leaves typed methods where they are, so saved documents can have some, too.
+      for (const model of documents.all()) await moveTypedMethods(model)
       const models = documents.dirtyModels()
       const deleted = models.filter(documents.wouldRestoreFile)
       if (deleted.length > 0) {

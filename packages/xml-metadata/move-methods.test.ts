@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { moveMethods } from './move-methods'
+
+const method = (name: string, code: string) =>
+  `\t\t\t<Method>\n\t\t\t\t<Name>${name}</Name>\n\t\t\t\t<Source><![CDATA[\n${code}\n\n]]></Source>\n\t\t\t</Method>`
+const element = (declaration: string, ...methods: string[]) =>
+  `<AxClass>\n\t<Name>X</Name>\n\t<SourceCode>\n\t\t<Declaration><![CDATA[\n${declaration}\n]]></Declaration>\n\t\t` +
+  `${methods.length > 0 ? `<Methods>\n${methods.join('\n')}\n\t\t</Methods>` : '<Methods />'}\n\t</SourceCode>\n</AxClass>`
+const run = '    public void run()\n    {\n        this.two();\n    }'
+const two =
+  '    /// <summary>\n    /// Two.\n    /// </summary>\n    [Hookable(true)]\n    void two() { } // end'
+
+test.each([
+  ['the first method', element(`class X\n{\n${run}\n}`), element('class X\n{\n}', method('run', run))],
+  [
+    'methods with their comments, behind those that exist',
+    element(`class X\n{\n    int a;\n\n${run}\n\n${two}\n}`, method('old', '    void old() { }')),
+    element(
+      'class X\n{\n    int a;\n}',
+      method('old', '    void old() { }'),
+      method('run', run),
+      method('two', two),
+    ),
+  ],
+  [
+    'a method on the line of the class',
+    element('class X { void run() { } }'),
+    element('class X { }', method('run', '    void run() { }')),
+  ],
+])('%s is moved to <Methods>, also with the line ends of Windows', (_name, xml, expected) => {
+  const moved = moveMethods(xml)!
+  expect(moved.xml).toBe(expected)
+  expect(moved.xml[moved.newOffset(xml.indexOf('run()') + 1)]).toBe('u')
+  expect(moveMethods(xml.replaceAll('\n', '\r\n'))!.xml).toBe(expected.replaceAll('\n', '\r\n'))
+})
+
+test.each([
+  ['a method that is not complete', element('class X\n{\n    void run()\n    {\n        int a\n    }\n}')],
+  ['a method without its end', element('class X\n{\n    void run()\n    {\n}')],
+  ['a method that exists', element('class X\n{\n    void Run() { }\n}', method('run', run))],
+  ['a class without methods', element('[ExtensionOf(tableStr(T))]\nfinal class X\n{\n    int a;\n}')],
+  ['a method in damaged XML', element(`class X\n{\n${run}\n}`).replace('</Name>', '')],
+  ['conditional code', element('class X\n{\n#if.Y\n    void run() { }\n#endif\n}')],
+])('%s stays', (_name, xml) => expect(moveMethods(xml)).toBeNull())
