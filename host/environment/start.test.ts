@@ -1,3 +1,4 @@
+import { dirname, join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import type { MessageOptions } from '../shell/desktop-shell'
@@ -31,6 +32,11 @@ test('activating a profile switches the root; saving one does not', async () => 
   expect(await request('env:upsert', {})).toEqual({
     ok: false,
     error: expect.stringContaining('missing kind'),
+  })
+  const packages = join(tempFolder({ 'Packages/Fleet/Descriptor/Fleet.xml': '' }), 'Packages')
+  expect(await request('env:upsert', { ...local, metadataRoot: dirname(packages) })).toEqual({
+    ok: false,
+    error: expect.stringContaining(`use ${packages}`),
   })
   expect(await request('env:set-active', 'local')).toEqual({
     ok: false,

@@ -1,6 +1,7 @@
 import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
-import { optionalString } from '@tarn-forge/common/type-guards'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
+import { findPackagesFolders } from '../aot/find-packages-folder'
 import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import type { ShownContext } from './channels'
@@ -60,7 +61,13 @@ export function startEnvironmentService(
     }),
   )
   router.handle('env:upsert', (_from, profile) =>
-    toErrorResult(() => settings.update((all) => environmentProfiles.upsert(all, profile))),
+    toErrorResult(async () => {
+      const folder = optionalString(fieldsOf(profile).metadataRoot)?.trim()
+      const [packagesFolder] = folder ? await findPackagesFolders(folder) : []
+      if (packagesFolder)
+        throw new Error(`${folder} isn't the folder that holds the packages — use ${packagesFolder}`)
+      settings.update((all) => environmentProfiles.upsert(all, profile))
+    }),
   )
   router.handle('env:acquire-metadata', (_from, source) =>
     toErrorResult(() => acquireForActiveProfile(optionalString(source) ?? '')),
