@@ -5,6 +5,7 @@ import { childEnvironment, killGroupTree, systemProgram } from '@tarn-forge/proc
 import type { Router } from '../bridge/router'
 import type { TerminalCreateRequest, TerminalProfile } from './channels'
 import { createInputWriter } from './input-writer'
+import { killConsole } from './kill-console'
 import type { SpawnPty } from './load-pty'
 import { type OutputRelay, relayOutput } from './output-relay'
 
@@ -143,8 +144,8 @@ function kill({ pty, output }: TerminalSession) {
   try {
     // Windows closes a pseudo-console only after its remaining output has been read.
     output.drain()
-    // On Windows `kill` ends every process of the console. Elsewhere it only sends SIGHUP, which can be ignored.
-    if (process.platform === 'win32') pty.kill()
+    if (process.platform === 'win32') killConsole(pty)
+    // `pty.kill` would only send SIGHUP, which can be ignored.
     else killGroupTree(pty.pid)
   } catch {
     // The process has already exited.
