@@ -73,7 +73,7 @@ export function createChatTools(
 
   async function prepareWrite(call: ChatToolCall, path: string, fields: unknown, shown?: PreparedWrite) {
     const write = await files.prepareWrite(path, fields, shown)
-    const { current, proposed, hasUnsavedEdits, isCurrent, commit } = write
+    const { current, proposed, isUnread, hasUnsavedEdits, isCurrent, commit } = write
     let isWritten = false
     const run = async (): Promise<ToolOutcome> => {
       const writeFile = async () => {
@@ -93,6 +93,8 @@ export function createChatTools(
       preview: () => runTextTask('previewWrite', current, proposed),
       isCurrent,
       mayRun: isCurrent,
+      // Nobody would see that it undoes what the user has written.
+      ...(isUnread && { needsUser: `read ${path} before you change it` }),
       ...(hasUnsavedEdits && {
         warning: UNSAVED_EDITS,
         needsUser: `${path} has unsaved edits; ask the user to save or revert them first`,

@@ -118,6 +118,8 @@ async function runIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolOutcome
       return started.run()
     }
     const request = { action, isDiff, ...(warning && { warning }), preview: await started.preview() }
+    // Nobody would withdraw the question any more.
+    if (signal.aborted) return declined
     const answer = await askWhileCurrent(turn, request, started)
     if (answer === false || signal.aborted) return declined
     if (answer && (await started.mayRun())) return started.run()

@@ -1,11 +1,16 @@
 import type { ViewOptions } from '@tarn-forge/ai-tools'
+import { parseJson } from '@tarn-forge/common/parse-json'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
 
 interface KnownVersion {
   hash: string
-  /** The methods of this version that were read, in lower case, if the model may know the others from an older one. */
+  /** In lower case. Absent if all are known. */
   methods?: Set<string>
+  /** Whether the parts that are no methods are known. */
+  hasOtherParts: boolean
+  /** Whether the model may know the remaining parts from an older version. */
+  hasOlderParts: boolean
 }
 
 export type KnownFiles = ReturnType<typeof createKnownFiles>
@@ -17,39 +22,61 @@ export type KnownFiles = ReturnType<typeof createKnownFiles>
 export function createKnownFiles() {
   const versions = new Map<string, KnownVersion>()
 
+  /** Adds the parts to what is known, or replaces it if that was another version than `before`. */
+  function addParts(path: string, before: string, after: string, methods: string[], hasOtherParts: boolean) {
+    const known = versions.get(path)
+    const same = known?.hash === textHash(before) ? known : undefined
+    versions.set(path, {
+      hash: textHash(after),
+      ...((!same || same.methods) && { methods: new Set([...(same?.methods ?? []), ...methods]) }),
+      hasOtherParts: hasOtherParts || same?.hasOtherParts === true,
+      hasOlderParts: known !== undefined && (!same || same.hasOlderParts),
+    })
+  }
+
+  function addWhole(path: string, text: string) {
+    versions.set(path, { hash: textHash(text), hasOtherParts: true, hasOlderParts: false })
+  }
+
   return {
-    noteRead(path: string, text: string, { methods = [], rawOffset }: ViewOptions) {
-      const hash = textHash(text)
-      const known = versions.get(path)
+    /** `view` is what the model gets of the text. Methods can be missing in it. */
+    noteRead(path: string, text: string, view: string, { methods = [], rawOffset }: ViewOptions) {
       const isPart = methods.length > 0 || rawOffset !== undefined
-      if (!isPart || !known) versions.set(path, { hash })
-      else if (known.hash !== hash) versions.set(path, { hash, methods: new Set(lowerCase(methods)) })
-      else for (const name of lowerCase(methods)) known.methods?.add(name)
+      const shown = fieldsOf(parseJson(view))
+      if (isPart || shown.cut) addParts(path, text, text, methodNames(shown), !isPart)
+      else addWhole(path, text)
     },
-    noteWritten(path: string, text: string) {
-      versions.set(path, { ...versions.get(path), hash: textHash(text) })
+    /** `before` is the text in which the fields were changed, or null for a new file. */
+    noteWritten(path: string, before: string | null, text: string, fields: unknown) {
+      if (before === null) addWhole(path, text)
+      else addParts(path, before, text, methodNames(fields), false)
     },
     /** For a file that turned out to be missing. */
     forget: (path: string) => void versions.delete(path),
     /**
-     * Whether this is the version that was last read or written; null means that there is no such file. With the fields
-     * of a write, only the parts that it changes must be known. A file that was never read counts as known.
+     * Returns "changed" if the model may know the file from another version than this one, and "unread" if it can't know
+     * it. With the fields of a write, this is about the parts that they replace. `text` is null if there is no such file.
      */
-    isKnown(path: string, text: string | null, fields?: unknown) {
+    findGap(path: string, text: string | null, fields?: unknown): 'changed' | 'unread' | null {
       const known = versions.get(path)
-      if (!known) return true
-      if (text === null || textHash(text) !== known.hash) return false
-      return !fields || !known.methods || changesOnly(fields, known.methods)
+      if (!known) return text === null ? null : 'unread'
+      if (text === null || textHash(text) !== known.hash) return 'changed'
+      if (!fields || replacesOnlyKnown(text, fields, known)) return null
+      return known.hasOlderParts ? 'changed' : 'unread'
     },
   }
 }
 
-function changesOnly(fields: unknown, methods: Set<string>): boolean {
-  const { methods: sent, type: _type, name: _name, ...others } = fieldsOf(fields)
-  const names = Array.isArray(sent) ? sent.map((method) => String(fieldsOf(method).name)) : []
-  return Object.keys(others).length === 0 && lowerCase(names).every((name) => methods.has(name))
+function replacesOnlyKnown(text: string, fields: unknown, { methods, hasOtherParts }: KnownVersion): boolean {
+  const { methods: _methods, type: _type, name: _name, ...others } = fieldsOf(fields)
+  if (!hasOtherParts && Object.keys(others).length > 0) return false
+  const stored = text.toLowerCase()
+  return methodNames(fields).every(
+    (name) => !methods || methods.has(name) || !stored.includes(`<name>${name}</name>`),
+  )
 }
 
-function lowerCase(names: string[]): string[] {
-  return names.map((name) => name.toLowerCase())
+function methodNames(fields: unknown): string[] {
+  const { methods } = fieldsOf(fields)
+  return Array.isArray(methods) ? methods.map((method) => String(fieldsOf(method).name).toLowerCase()) : []
 }

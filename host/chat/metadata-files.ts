@@ -37,6 +37,8 @@ export interface PreparedWrite {
   /** Null for a new file. */
   current: string | null
   proposed: string
+  /** Whether it replaces something that this conversation has never read. */
+  isUnread: boolean
   /** Whether the file is open with edits that couldn't be saved after this write. */
   hasUnsavedEdits: boolean
   /** Whether the file and its unsaved edits are still the same. */
@@ -68,14 +70,14 @@ export function createMetadataFiles({
   knownFiles,
   signal,
 }: MetadataFilesDeps) {
-  async function write({ path, relPath }: Target, current: string | null, proposed: string) {
+  async function write({ path, relPath }: Target, current: string | null, proposed: string, fields: unknown) {
     await waitForGit(path)
     if ((await readIfExists(path)) !== current) throw changedError(path)
     if (proposed === current) return false
     signal.throwIfAborted()
     if (current === null) await createFiles([{ path, content: proposed }])
     else saveText(path, proposed, textHash(current))
-    knownFiles.noteWritten(path, proposed)
+    knownFiles.noteWritten(path, current, proposed, fields)
     onWritten(relPath)
     return true
   }
@@ -90,7 +92,8 @@ export function createMetadataFiles({
     await assertNotMicrosoft(target.root, target.relPath)
     await refusePrebuilt(target.relPath.split(sep)[0] ?? '', omitPrebuilt)
     const current = await readIfExists(target.path)
-    if (!shown && !knownFiles.isKnown(target.path, current, fields)) throw changedError(path)
+    const gap = knownFiles.findGap(target.path, current, fields)
+    if (!shown && gap === 'changed') throw changedError(path)
     const tableFields = new Map(
       await Promise.all(
         sentTables(fields).map(async (table) => [table, await findDataSourceFields(table)] as const),
@@ -110,12 +113,13 @@ export function createMetadataFiles({
     return {
       current,
       proposed,
+      isUnread: gap === 'unread',
       hasUnsavedEdits: isUnsaved,
       // While another program writes the file, it can't be read. `commit` compares it again.
       isCurrent: async () =>
         paths.some(hasUnsavedEdits) === isUnsaved &&
         (await readIfExists(target.path).catch(() => current)) === current,
-      commit: () => changeFiles(() => write(target, current, proposed)),
+      commit: () => changeFiles(() => write(target, current, proposed, fields)),
     }
   }
 
@@ -129,13 +133,13 @@ export function createMetadataFiles({
         throw error
       })
       const view = await runTextTask('viewElement', text, options)
-      knownFiles.noteRead(target.path, text, options)
+      knownFiles.noteRead(target.path, text, view, options)
       return view
     },
     /** Returns why what the conversation knows of the file is outdated, or null if it isn't. */
     async findOutdated(path: string) {
       const target = await resolveTarget(getAotRoot(), path)
-      if (!knownFiles.isKnown(target.path, await readIfExists(target.path)))
+      if (knownFiles.findGap(target.path, await readIfExists(target.path)) === 'changed')
         return `${path} has changed since; read it again`
       if (!pathsOf(target).some(hasUnsavedEdits)) return null
       return `the user has edited ${path} since and not saved it, so the tools don't see the edits`

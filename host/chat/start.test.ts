@@ -38,6 +38,7 @@ const descriptor = (name: string, publisher: string, moduleReferences: string[] 
 const call = (name: string, args: unknown) => ({ name, arguments: args })
 const write = (path = CAR) =>
   call('metadata_write', { path, model: { methods: [{ name: 'park', source: source('park', '4711') }] } })
+const read = (...methods: string[]) => call('metadata_read', { path: CAR, methods })
 const newClass = (path: string, name = 'Bus') =>
   call('metadata_write', { path, model: { type: 'AxClass', name, declaration: `class ${name}\n{\n}` } })
 const user = (content: string) => ({ role: 'user', content })
@@ -171,7 +172,11 @@ test('a write that is denied leaves the file alone', async () => {
 test('a waiting approval follows its file', async () => {
   const chat = await startChat()
   chat.editInWindow()
-  const results = chat.runTools(write())
+  const writeDrive = call('metadata_write', {
+    path: CAR,
+    model: { methods: [{ name: 'drive', source: source('drive', '2') }] },
+  })
+  const results = chat.runTools(read(), write(), writeDrive)
   const { approvalId, warning } = await chat.nextApproval()
   expect(warning).toContain('unsaved edits')
   chat.endEdit(classXml('Car').replace('return drive', 'return 1'))
@@ -179,14 +184,20 @@ test('a waiting approval follows its file', async () => {
   expect([newWarning, next.replaces]).toEqual([undefined, approvalId])
   expect(await chat.request('chat:approve', approvalId, true)).toBe(false)
   await chat.request('chat:approve', next.approvalId, true)
-  expect(await results).toEqual([`wrote ${CAR}`])
+  // The model still knows the old version of the method that the user has edited.
+  expect(await results).toEqual([
+    expect.anything(),
+    `wrote ${CAR}`,
+    expect.stringContaining('has changed since'),
+  ])
   expect(chat.read()).toMatch(/return 1;.*return 4711;/s)
 })
 
 test('a write never undoes what the user has saved since the model read it', async () => {
   const chat = await startChat({ chatAutoApprove: true })
   const mine = classXml('Car').replace('return park', 'return 1')
-  const read = (...methods: string[]) => call('metadata_read', { path: CAR, methods })
+  const unread = `ERROR: read ${CAR} before you change it`
+  expect(await chat.runTools(write(), read('drive'), write())).toEqual([unread, expect.anything(), unread])
   await chat.runTools(read())
   chat.endEdit(mine)
   const outdated = expect.stringContaining('has changed since')
@@ -205,7 +216,7 @@ test('a write never undoes what the user has saved since the model read it', asy
 
 test('a session that is opened again still knows what its tools have read', async () => {
   const chat = await startChat({ chatAutoApprove: true })
-  await chat.runTools(write())
+  await chat.runTools(read(), write())
   const [session] = await chat.sessions()
   await chat.request('chat:newSession')
   chat.endEdit(classXml('Car'))
@@ -229,10 +240,10 @@ test.each([
   ['unsaved', "don't see the edits"],
 ])('the next prompt marks what the tools know of a file with %s edits', async (how, reason) => {
   const chat = await startChat({ chatAutoApprove: true })
-  const toolCalls = [write(), call('metadata_find_elements', { name: 'Cust' })]
+  const toolCalls = [read(), call('metadata_find_elements', { name: 'Cust' })]
   await chat.server.play({ toolCalls }, { text: 'done' })
   await chat.send(user('go'))
-  if (how === 'saved') chat.endEdit(classXml('Car'))
+  if (how === 'saved') chat.endEdit(classXml('Car').replace('return drive', 'return 1'))
   else chat.editInWindow()
   await chat.send(user('go'), { role: 'assistant', content: 'done' }, user('next'))
   const { messages } = (await chat.server.requests()).at(-1)!.body
@@ -379,7 +390,7 @@ test('the files of a linked model are inside the metadata root', async () => {
   const repository = tempFolder()
   renameSync(join(chat.root, 'Fleet/Fleet'), join(repository, 'Fleet'))
   symlinkSync(join(repository, 'Fleet'), join(chat.root, 'Fleet/Fleet'), 'junction')
-  expect(await chat.runTools(write())).toEqual([`wrote ${CAR}`])
+  expect(await chat.runTools(read(), write())).toEqual([expect.anything(), `wrote ${CAR}`])
 })
 
 test('the index tools report a cut, and a draft can be written', async () => {
