@@ -1,3 +1,4 @@
+import { localTime } from '@tarn-forge/common/local-time'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { StatusSnapshot } from './channels'
 import { createStatusStore, tierProgressToStatus } from './status-store'
@@ -13,6 +14,8 @@ function setUp() {
 }
 
 type Feed = (status: ReturnType<typeof setUp>['status']) => void
+
+const NOW = '2026-01-02T09:05:07.123Z'
 
 test.each<[string, Feed, string, string[], object]>([
   [
@@ -111,7 +114,7 @@ test('the log line of an AOS ping includes the URL', () => {
   status.aosConfigured('https://vm')
   status.aosPing(false)
   status.aosPing(false)
-  expect(status.logTail('aos')).toEqual(Array(2).fill('09:05:07 https://vm -> unreachable'))
+  expect(status.logTail('aos')).toEqual(Array(2).fill(`${localTime(NOW)} https://vm -> unreachable`))
   expect(pushes).toHaveLength(3)
 })
 
@@ -119,7 +122,7 @@ test('a channel keeps its newest 200 entries; every entry reaches the log file',
   const { status, records, pushes } = setUp()
   for (let line = 1; line <= 201; line++) status.logLine('aot', `${line}`)
   expect(status.logTail('aot', 500)).toHaveLength(200)
-  expect(status.logTail('aot')).toEqual(Array.from({ length: 80 }, (_, i) => `09:05:07 ${122 + i}`))
+  expect(status.logTail('aot')).toEqual(Array.from({ length: 80 }, (_, i) => `${localTime(NOW)} ${122 + i}`))
   expect(status.logTail('aot', 0)).toEqual([])
   expect(status.logTail('nothing')).toEqual([])
   expect(records).toHaveLength(201)

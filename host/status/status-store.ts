@@ -1,3 +1,4 @@
+import { localTime } from '@tarn-forge/common/local-time'
 import type { TierProgress } from '@tarn-forge/metadata-index/rows'
 import type { IndexStats } from '../aot/index-protocol'
 import type { LogFile } from '../log/log-file'
@@ -71,9 +72,9 @@ export function createStatusStore(log: Pick<LogFile, 'record'>, push: (snapshot:
 
     logLine,
     logChannelEntry,
-    /** The newest entries, oldest first, as "HH:MM:SS message" in UTC. */
+    /** The newest entries, oldest first, as "HH:MM:SS message". */
     logTail: (channel: string, lines = DEFAULT_TAIL_LENGTH): string[] =>
-      channelEntries(channel, lines).map(({ ts, msg }) => `${ts.slice(11, 19)} ${msg}`),
+      channelEntries(channel, lines).map(({ ts, msg }) => `${localTime(ts)} ${msg}`),
     channelEntries,
 
     aotIndexingStarted(root: string) {

@@ -1,5 +1,6 @@
 import { UDE_DEPLOY_CHANNEL } from '@tarn-forge/common/deploy-log'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { localTime } from '@tarn-forge/common/local-time'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { DeployOptions } from '../../host/deploy/channels'
 import type { StatusChannelEntry } from '../../host/status/channels'
@@ -96,5 +97,5 @@ function announce(drawer: BuildDrawer, line: string) {
 function formatEntry({ ts, level, msg, opId, correlationIds }: StatusChannelEntry): string {
   const operation = opId ? ` op:${opId}` : ''
   const correlation = correlationIds?.length ? ` corr:${correlationIds.join(',')}` : ''
-  return `${ts.slice(11, 19)} [${level}]${operation}${correlation} ${msg}`
+  return `${localTime(ts)} [${level}]${operation}${correlation} ${msg}`
 }

@@ -92,7 +92,7 @@ test('a failed UDE deploy shows its error, the notice about server logs and the 
   await confirm()
   await page.waitForSelector('.ude-operation-log')
   expect(await textOf('#build-output')).toMatch(/deploy failed: no pac\nauto-download server logs/)
-  expect(await textOf('.ude-operation-log pre')).toBe('03:04:05 [error] op:op1 corr:a,b lost')
+  expect(await textOf('.ude-operation-log pre')).toMatch(/^\d\d:\d\d:05 \[error\] op:op1 corr:a,b lost$/)
 })
 
 test("without an active model, the first package that isn't Microsoft's is proposed", async () => {
