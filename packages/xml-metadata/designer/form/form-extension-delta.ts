@@ -12,6 +12,8 @@ export interface FormExtensionDelta {
   designMods: PropertyModification[]
   controlMods: NodeModification[]
   dataSourceMods: NodeModification[]
+  /** The data sources that it adds below others. They aren't merged, but controls can be bound to them. */
+  referencedDataSources: string[]
   /** Notes on the content that can't be merged. */
   skipped: string[]
 }
@@ -51,8 +53,17 @@ export function parseFormExtensionDelta(document: XmlNode, fallbackName: string)
     designMods: readPropertyModifications(extension),
     controlMods: readNodeModifications(extension.ControlModifications),
     dataSourceMods: readNodeModifications(extension.DataSourceModifications),
+    referencedDataSources: namesIn(extension.DataSourceReferences),
     skipped,
   }
+}
+
+function namesIn(value: XmlValue | undefined): string[] {
+  return [value ?? []].flat().flatMap((item) => {
+    return isNode(item)
+      ? [ownText(item.Name) ?? '', ...Object.values(item).flatMap((child) => namesIn(child))]
+      : []
+  })
 }
 
 function readPropertyModifications(owner: XmlNode): PropertyModification[] {

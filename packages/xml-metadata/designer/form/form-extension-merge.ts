@@ -18,10 +18,18 @@ export interface FormExtensionMergeReport {
   /** Notes on everything that was not merged. */
   skipped: string[]
   baseValues: BaseValues
+  referencedDataSources: string[]
 }
 
 export function createMergeReport(extension: string, skipped: string[]): FormExtensionMergeReport {
-  return { extension, addedNodes: 0, modifiedNodes: 0, skipped: [...skipped], baseValues: {} }
+  return {
+    extension,
+    addedNodes: 0,
+    modifiedNodes: 0,
+    skipped: [...skipped],
+    baseValues: {},
+    referencedDataSources: [],
+  }
 }
 
 /** Changes the document in place. Modifications come before additions, so they never target the extension's own nodes. */
@@ -32,6 +40,7 @@ export function mergeFormExtensionIntoCanvas(
   extensionIndex: number,
 ): FormExtensionMergeReport {
   const report = createMergeReport(delta.name, delta.skipped)
+  report.referencedDataSources = delta.referencedDataSources
   const note = (text: string) => report.skipped.push(`${delta.name}: ${text}`)
   // The lists are reversed so that the first node of a name is the target.
   const controls = indexByName(controlsOf(document).reverse())

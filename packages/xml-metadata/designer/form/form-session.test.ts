@@ -247,6 +247,7 @@ test('what an extension cannot change becomes a note', () => {
   expect(open(FORM, extension).extensions).toEqual([
     {
       extension: 'E',
+      referencedDataSources: [],
       addedNodes: 1,
       modifiedNodes: 1,
       baseValues: { c3: { Width: undefined } },
@@ -303,4 +304,19 @@ test('values that no control has are reported, and the known ones are offered', 
   const { sections } = buildFormInspector(session, idOf(session, 'Ok'))!
   const command = sections.flatMap(({ rows }) => rows).find(({ property }) => property.key === 'Command')
   expect(command?.property.values?.slice(0, 3)).toEqual(['DeleteRecord', 'OK', 'New'])
+})
+
+test.each([
+  ['DataSources', 'AxFormDataSource'],
+  ['DataSourceReferences', 'AxFormReferencedDataSource'],
+])('a control may be bound to what the same extension adds to %s', (list, tag) => {
+  const extension = `<AxFormExtension><Name>Form.More</Name>
+    <Controls><AxFormExtensionControl><Name>A</Name><FormControl i:type="AxFormStringControl">
+      <Name>Added</Name><Type>String</Type><DataField>Id</DataField><DataSource>More</DataSource>
+    </FormControl></AxFormExtensionControl></Controls>
+    <${list}><${tag}><Name>More</Name><Table>More</Table></${tag}></${list}></AxFormExtension>`
+  const codes = validateFormDesigner(open(FORM, extension)).map(({ code }) => code)
+  expect(codes).not.toContain('dangling-datasource-reference')
+  const without = validateFormDesigner(open(FORM, extension.replaceAll('<Name>More<', '<Name>Other<')))
+  expect(without.map(({ code }) => code)).toContain('dangling-datasource-reference')
 })

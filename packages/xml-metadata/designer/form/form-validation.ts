@@ -30,7 +30,7 @@ export function validateFormDesigner(session: FormDesignerSession): DesignerIssu
     // An extension's controls are bound to the data sources of its form, which isn't loaded with it.
     ...(session.extensionDocument
       ? []
-      : [...checkDataSourceReferences(controls, dataSources), ...checkQuickFilters(controls)]),
+      : [...checkDataSourceReferences(session, controls, dataSources), ...checkQuickFilters(controls)]),
     ...checkTables(dataSources),
     ...checkValues(session, [designNodeOf(session.document), ...controls]),
     ...checkPattern(session, controls),
@@ -78,10 +78,12 @@ function placementError(node: CanvasNode, message: string): DesignerIssue {
 }
 
 function* checkDataSourceReferences(
+  { extensions }: FormDesignerSession,
   controls: CanvasNode[],
   dataSources: CanvasNode[],
 ): Generator<DesignerIssue> {
-  const known = new Set(dataSources.flatMap(partNames).map((name) => name.toLowerCase()))
+  const names = [...dataSources.flatMap(partNames), ...extensions.flatMap((one) => one.referencedDataSources)]
+  const known = new Set(names.map((name) => name.toLowerCase()))
   for (const node of [...controls, ...dataSources]) {
     for (const { key, name } of requiredDataSources(node)) {
       if (known.has(name.toLowerCase())) continue
