@@ -55,6 +55,7 @@ function typesOf(word: string, known: KnownType[]): KnownType[] {
   return parts.length > 0 ? parts : find(0, (type) => type.includes(wanted))
 }
 
+/** Results name their types in words, such as "form extension". */
 function shortType(type: string): string {
-  return type.toLowerCase().replace(/^ax/, '')
+  return type.toLowerCase().replace(/^ax|\s+/g, '')
 }
