@@ -4,7 +4,7 @@ import type { BuildPushes, BuildRequests } from '../build/channels'
 import type { ChatPushes, ChatRequests } from '../chat/channels'
 import type { DebugPushes, DebugRequests } from '../debug/channels'
 import type { DeployPushes, DeployRequests } from '../deploy/channels'
-import type { DeployLedgerRequests } from '../deploy-ledger/channels'
+import type { DeployLedgerPushes, DeployLedgerRequests } from '../deploy-ledger/channels'
 import type { DesignerRequests } from '../designer/channels'
 import type { EnvironmentPushes, EnvironmentRequests } from '../environment/channels'
 import type { EventsRequests } from '../events/channels'
@@ -73,6 +73,7 @@ interface Pushes
   extends AotPushes,
     BuildPushes,
     ChatPushes,
+    DeployLedgerPushes,
     DebugPushes,
     DeployPushes,
     EnvironmentPushes,

@@ -345,6 +345,7 @@ export const bridgeTable = {
   deployLedger: {
     list: { ...request('deployLedger:list'), orEmpty: true },
     reveal: request('deployLedger:reveal'),
+    onChanged: push('deployLedger:changed'),
   },
   firstRun: {
     tourStatus: request('firstRun:tourStatus'),
@@ -356,6 +357,7 @@ export const bridgeTable = {
     clear: request('workspace:clear'),
     choose: request('workspace:choose'),
     listRecent: request('workspace:listRecent'),
+    forgetRecent: request('workspace:forgetRecent'),
     clearRecent: request('workspace:clearRecent'),
     addRecent: request('workspace:addRecent'),
     onChanged: push('workspace:changed'),

@@ -54,6 +54,11 @@ export interface DeployHistoryPage {
   limit: number
 }
 
+export interface DeployLedgerPushes {
+  /** A deploy was recorded, at its start or its end. */
+  'deployLedger:changed': () => void
+}
+
 export interface DeployLedgerRequests {
   'deployLedger:list': (query?: DeployHistoryQuery | null) => DeployHistoryPage
   'deployLedger:reveal': () => IpcResult

@@ -103,6 +103,7 @@ export function startDeployService(
     },
     recordRun(record) {
       const isWritten = ledger.recordDeploy(record)
+      router.broadcast('deployLedger:changed')
       if (record.processId) return
       if (record.pipelineType === 'ude') operationLog.outcome(record)
       if (!isWritten)

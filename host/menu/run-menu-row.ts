@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { listMenuRows } from '@tarn-forge/common/menus'
 import type { PushPayload } from '../bridge/channels'
@@ -28,8 +29,8 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
     'menu:file-toggle-auto-save': ({ autoSave }, window) => autoSave.toggle(window),
     'menu:file-open-aot-folder': ({ chooseAotRoot }, window) => chooseAotRoot(window),
     'menu:workspace-open': ({ workspace }, window) => workspace.chooseWorkspaceFolder(window),
-    'menu:workspace-open-recent': ({ workspace }, _window, path) =>
-      typeof path === 'string' && workspace.setWorkspaceFolder(path),
+    'menu:workspace-open-recent': (services, window, path) =>
+      typeof path === 'string' && openRecentFolder(services, window, path),
     'menu:workspace-clear-recent': ({ workspace }) => workspace.clearAllRecentItems(),
     'menu:workspace-close': ({ workspace }) => workspace.clearWorkspaceFolder(),
     'menu:quit': ({ shell }) => shell.quit(),
@@ -53,6 +54,14 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
     'menu:help-about': ({ shell }, window) => shell.showMessage(aboutMessage(shell.version), window),
   }),
 )
+
+function openRecentFolder({ workspace, shell }: MenuServices, window: ShellWindow, path: string) {
+  if (existsSync(path)) return workspace.setWorkspaceFolder(path)
+  workspace.forgetRecentItem(path)
+  const message = `The folder ${path} is gone`
+  const detail = 'It was removed from Open Recent.'
+  return shell.showMessage({ type: 'info', title: 'Open Recent', message, detail, buttons: ['OK'] }, window)
+}
 
 const menuChannels = new Set([...listMenuRows().keys()].map(({ channel }) => channel))
 const pushChannels = new Set(

@@ -1,10 +1,14 @@
 import { AUTO_SAVE_ROW, CANCEL_BUILD_ROW, RESTART_BUILD_ROW } from '@tarn-forge/common/menus'
+import { removePathSync } from '@tarn-forge/common/remove-path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { createAutoSave } from '../files/auto-save'
 import type { DesktopShell } from '../shell/desktop-shell'
 import { testHost } from '../testing/test-host'
 import { startWorkspaceService } from '../workspace/start'
 import { startMenuService } from './start'
+
+const FOLDER = tempFolder()
 
 function setUp(settings: Record<string, unknown> = {}, shell: Partial<DesktopShell> = {}) {
   const host = testHost(settings, shell)
@@ -34,7 +38,7 @@ test('rows handled by the page are pushed to the window they were clicked in', (
 
 test('rows handled by the host run their action', async () => {
   const showMessage = vi.fn(async () => 0)
-  const chooseFolder = vi.fn(async () => '/src/Fleet')
+  const chooseFolder = vi.fn(async () => FOLDER)
   const host = setUp({}, { showMessage, chooseFolder })
   const { click, window, workspace, settings } = host
   click('New Window')
@@ -53,10 +57,19 @@ test('rows handled by the host run their action', async () => {
   expect(host.shell.menuRow(AUTO_SAVE_ROW)?.checked).toBe(true)
 
   click('Open Folder…')
-  await expect.poll(() => workspace.getCurrentWorkspace().root).toBe('/src/Fleet')
+  await expect.poll(() => workspace.getCurrentWorkspace().root).toBe(FOLDER)
   click('Close Folder')
-  click('/src/Fleet')
-  expect(workspace.getCurrentWorkspace().root).toBe('/src/Fleet')
+  click(FOLDER)
+  expect(workspace.getCurrentWorkspace().root).toBe(FOLDER)
+  click('Close Folder')
+  removePathSync(FOLDER)
+  click(FOLDER)
+  expect(showMessage).toHaveBeenLastCalledWith(
+    expect.objectContaining({ message: `The folder ${FOLDER} is gone` }),
+    window,
+  )
+  expect([workspace.getCurrentWorkspace().root, workspace.listRecentItems()]).toEqual([null, []])
+  workspace.addRecentItem('/a', 'file')
   click('Clear Recently Opened')
   expect(workspace.listRecentItems()).toEqual([])
 })
@@ -82,7 +95,7 @@ test('the enabled state of build and debug rows survives a rebuild of the menu',
   menu.updateRunMenuState({ building: true, module: 'Fleet', lastResult: null })
   menu.updateDebugMenuState({ phase: 'paused' })
   expect(states()).toEqual([true, false, true])
-  workspace.setWorkspaceFolder('/src/Fleet')
+  workspace.setWorkspaceFolder(FOLDER)
   expect(states()).toEqual([true, false, true])
   click('Cancel Build')
   expect(cancelBuild).toHaveBeenCalled()

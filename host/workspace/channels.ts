@@ -17,6 +17,8 @@ export interface WorkspaceRequests {
   'workspace:choose': () => ErrorResult<WorkspaceInfo> | { ok: false; canceled: true; error?: undefined }
   /** Newest first. */
   'workspace:listRecent': () => RecentItem[]
+  /** Removes a path that is gone from the list. */
+  'workspace:forgetRecent': (path: string) => WorkspaceChange
   'workspace:clearRecent': () => WorkspaceChange
   'workspace:addRecent': (path: string, kind: RecentItem['kind']) => WorkspaceChange
 }

@@ -13,6 +13,7 @@ import {
   isRecentKind,
   listRecentItems,
   pushRecentItem,
+  removeRecentItem,
   setWorkspaceRoot,
 } from './workspace-settings'
 
@@ -25,6 +26,8 @@ export interface WorkspaceService {
   setWorkspaceFolder(folder: string): WorkspaceChange
   clearWorkspaceFolder(): WorkspaceChange
   addRecentItem(path: string, kind: RecentItem['kind']): WorkspaceChange
+  /** For a path that is gone. */
+  forgetRecentItem(path: string): WorkspaceChange
   clearAllRecentItems(): WorkspaceChange
   /** Lets the user pick the folder, then opens it. */
   chooseWorkspaceFolder(
@@ -70,6 +73,7 @@ export function startWorkspaceService({
     setWorkspaceFolder: (folder) => change((all) => setWorkspaceRoot(all, folder)),
     clearWorkspaceFolder: () => change(clearWorkspaceRoot),
     addRecentItem: (path, kind) => change((all) => pushRecentItem(all, path, kind)),
+    forgetRecentItem: (path) => change((all) => removeRecentItem(all, path)),
     clearAllRecentItems: () => change(clearRecentItems),
     async chooseWorkspaceFolder(over) {
       const title = 'Open Folder (workspace root — the local repo for the solution)'
@@ -94,6 +98,11 @@ export function startWorkspaceService({
     typeof path === 'string' && isRecentKind(kind)
       ? service.addRecentItem(path, kind)
       : { ok: false, error: 'workspace:addRecent needs (path: string, kind: folder|file)' },
+  )
+  router.handle('workspace:forgetRecent', (_from, path) =>
+    typeof path === 'string'
+      ? service.forgetRecentItem(path)
+      : { ok: false, error: 'workspace:forgetRecent needs a path string' },
   )
   router.handle('workspace:clearRecent', service.clearAllRecentItems)
 
