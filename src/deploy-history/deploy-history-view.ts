@@ -21,7 +21,7 @@ const NO_RUNS: DeployHistoryPage = { runs: [], total: 0, offset: 0, limit: DEPLO
 const EMPTY_TEXT =
   'No deployments recorded yet — every finished deploy (Build → Sync / pac) lands here with its outcome, duration and stage breakdown.'
 
-/** The DEPLOYS tab. It loads each time it is shown, and otherwise only on the user's actions. */
+/** The DEPLOYS tab. It loads each time it is shown, and while it is, after each change of the history. */
 export function createDeployHistoryView(): View {
   let offset = 0
   let expandedKey: string | null = null
@@ -66,8 +66,11 @@ export function createDeployHistoryView(): View {
   ])
   footer.classList.add('deploy-history-footer')
 
+  const element = h('div', { className: 'deploy-history' }, toolbar, tableWrap, empty, footer)
+  bridge.deployLedger.onChanged(() => element.checkVisibility() && void refresh())
+
   return {
-    element: h('div', { className: 'deploy-history' }, toolbar, tableWrap, empty, footer),
+    element,
     onShow: () => void refresh(),
   }
 

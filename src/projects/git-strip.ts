@@ -5,6 +5,7 @@ import { h } from '../dom/h'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import { changedFileCount } from '../scm/change-count'
 import { confirmInit } from '../scm/confirm-init'
+import { followChangedFiles } from '../scm/follow-changed-files'
 import { announceRemoteFailure } from '../scm/remote-failure'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
@@ -32,9 +33,13 @@ export function createGitStrip(showSourceControl: () => void) {
   let action = initAction
 
   onPageEvent('xpp:git-changed', loadProjectGitStatus)
+  const refreshIfVisible = () => element.checkVisibility() && void loadProjectGitStatus()
+  followChangedFiles(refreshIfVisible)
+  bridge.git.onChanged(refreshIfVisible)
 
   return {
     element,
+    refresh: () => void loadProjectGitStatus(),
     /** Takes the project's absolute folder, or null without a project. */
     show(projectFolder: string | null) {
       if (projectFolder !== folder) render(undefined, 'loading…')

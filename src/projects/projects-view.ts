@@ -114,7 +114,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
   renderHeader()
   refreshProjects()
 
-  return { element, focus: () => (state?.active ? tree.focus() : picker.focus()) }
+  return { element, onShow: git.refresh, focus: () => (state?.active ? tree.focus() : picker.focus()) }
 
   function refreshProjects() {
     isOutdated = true

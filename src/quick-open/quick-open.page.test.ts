@@ -38,7 +38,8 @@ await page.evaluate(() => {
   })
   const recentFiles = createRecentFiles()
   recentFiles.recordRecentFile('file:///aot/gone.xml', 'gone.xml')
-  recentFiles.recordRecentFile('file:///my%20aot/Foo.xml', 'Foo.xml')
+  recentFiles.recordRecentFile('file:///my%20aot/Old.xml', 'Old.xml')
+  recentFiles.followRename('file:///my%20aot/Old.xml', 'file:///my%20aot/Foo.xml')
   window.opened = []
   installQuickOpen({
     commandRegistry,

@@ -1,3 +1,5 @@
+import { fileBaseName } from '../editor/file-uri'
+
 export interface RecentFile {
   uri: string
   label: string
@@ -14,6 +16,14 @@ export function createRecentFiles() {
     },
     forget(uri: string) {
       files = files.filter((file) => file.uri !== uri)
+    },
+    /** Takes the URIs of the renamed file or folder. */
+    followRename(from: string, to: string) {
+      files = files.map((file) => {
+        if (file.uri !== from && !file.uri.startsWith(`${from}/`)) return file
+        const uri = to + file.uri.slice(from.length)
+        return { uri, label: fileBaseName(uri) }
+      })
     },
     /** Newest first. */
     list: (): readonly RecentFile[] => files,

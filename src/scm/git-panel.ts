@@ -26,13 +26,12 @@ import { followState } from '../workbench/follow-state'
 import { createBranchBar } from './branch-bar'
 import { changeGroups } from './change-groups'
 import { confirmInit } from './confirm-init'
+import { followChangedFiles } from './follow-changed-files'
 import type { GitRemotePanel } from './git-remote-panel'
 import { commitRow, disclosure, emptyRow, fileName } from './panel-parts'
 import { reserveLastHeight } from './reserve-height'
 import { createShownRoot } from './shown-root'
 
-/** Saves and rescans come in bursts; the status is read once per burst. */
-const FILE_CHANGE_DEBOUNCE_MS = 500
 /** A git command changes several files of the repository, one after another. */
 const GIT_CHANGE_DEBOUNCE_MS = 100
 const NOT_A_REPOSITORY = 'not a git repository'
@@ -127,11 +126,7 @@ export function createGitPanel(
     wasOpen = element.open
   }
   listen(window, 'focus', requestRefresh)
-  const refreshSoon = createDebounce(() => element.open && requestRefresh(), FILE_CHANGE_DEBOUNCE_MS).schedule
-  bridge.aot.onIndexed(refreshSoon)
-  bridge.fsops.onChanged(refreshSoon)
-  // The folders that a build writes aren't watched.
-  bridge.build.onState(({ building }) => !building && refreshSoon())
+  followChangedFiles(() => element.open && requestRefresh())
   bridge.git.onChanged(createDebounce(refreshAfterChange, GIT_CHANGE_DEBOUNCE_MS).schedule)
   followState(bridge.workspace.get, bridge.workspace.onChanged, ({ root }) => setWorkspace(root)).catch(() =>
     setWorkspace(null),

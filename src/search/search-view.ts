@@ -42,6 +42,8 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   /** Whether the listed results belong to the current text of the field. */
   let areResultsCurrent = true
   let areResultsPartial = false
+  /** Whether a file was renamed or deleted, which the index may learn later than this view. */
+  let areFilesGone = false
 
   const input = h('input', {
     id: 'search-view-input',
@@ -95,7 +97,13 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   })
   // Search again when another metadata root has been indexed, and as an incomplete index grows.
   bridge.aot.onIndexed((notice) => {
-    if (!('background' in notice) || areResultsPartial) update()
+    if (!('background' in notice) || areResultsPartial || areFilesGone) update()
+    areFilesGone = false
+  })
+  bridge.fsops.onChanged(({ removed, renamed }) => {
+    if (!removed && !renamed) return
+    areFilesGone = true
+    update()
   })
 
   return {

@@ -7,6 +7,7 @@ import { createKeyChords } from '../commands/key-chords'
 import { createMenus } from '../commands/menus'
 import * as monaco from '../editor/code-editor'
 import { createEditorGroups, type EditorGroup } from '../editor/editor-groups'
+import { pathToFileUri } from '../editor/file-uri'
 import { createDocuments } from '../files/documents'
 import { createFileOpener } from '../files/file-opener'
 import { createSaving } from '../files/saving'
@@ -39,6 +40,9 @@ export function createWorkbench(): Workbench {
   editorGroups.onDidCreateGroup(showEditorsForTabs)
 
   const recentFiles = createRecentFiles()
+  bridge.fsops.onChanged(({ renamed }) => {
+    if (renamed) recentFiles.followRename(pathToFileUri(renamed.from), pathToFileUri(renamed.to))
+  })
   const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
   const documents = createDocuments()
   const saving = createSaving(documents, { monaco, editorGroups, opener })
