@@ -152,7 +152,9 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     logLine(`build started: ${modules.join(', ') || '(none)'}`)
 
     const toolchain = deps.detectToolchain()
-    const build = () => runWithOutput(request, record, toolchain, handle.signal)
+    // What is typed during the wait isn't saved: nobody has asked for it.
+    const unsaved = await saveDocuments()
+    const build = () => runWithOutput(request, record, toolchain, unsaved, handle.signal)
     const ending = await deps.useCompiledOutput(
       {
         folder: toolchain.folders.compiled,
@@ -172,10 +174,10 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     { modules, options = {}, elements, buildsChangedParts }: BuildRequest,
     record: BuildRun,
     { xppcPath, ...tools }: ToolchainInfo,
+    unsaved: string,
     signal: AbortSignal,
   ): Promise<Ending> {
     let extended = isExtendedRun(modules, options)
-    const unsaved = signal.aborted ? '' : await saveDocuments()
     if (!xppcPath) return endUnavailable()
     update({ available: true, unavailableReason: null })
 
