@@ -32,8 +32,7 @@ export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'ch
   signal: AbortSignal
 }
 
-/** A write that has been worked out but not made. */
-export interface PreparedWrite {
+interface Proposal {
   /** Null for a new file. */
   current: string | null
   proposed: string
@@ -41,6 +40,10 @@ export interface PreparedWrite {
   isUnread: boolean
   /** Whether the file is open with edits that couldn't be saved after this write. */
   hasUnsavedEdits: boolean
+}
+
+/** A write that has been worked out but not made. */
+export interface PreparedWrite extends Proposal {
   /** Whether the file and its unsaved edits are still the same. */
   isCurrent(): Promise<boolean>
   /**
@@ -70,10 +73,14 @@ export function createMetadataFiles({
   knownFiles,
   signal,
 }: MetadataFilesDeps) {
-  async function write({ path, relPath }: Target, current: string | null, proposed: string, fields: unknown) {
+  async function write(target: Target, proposal: Proposal, fields: unknown) {
+    const { path, relPath } = target
+    const { current, proposed } = proposal
     await waitForGit(path)
     if ((await readIfExists(path)) !== current) throw changedError(path)
     if (proposed === current) return false
+    if (!proposal.hasUnsavedEdits && pathsOf(target).some(hasUnsavedEdits))
+      throw new Error(`the user has begun to edit ${relPath}; ask the user to save or revert the edits first`)
     signal.throwIfAborted()
     if (current === null) await createFiles([{ path, content: proposed }])
     else saveText(path, proposed, textHash(current))
@@ -110,16 +117,14 @@ export function createMetadataFiles({
     }
     const paths = pathsOf(target)
     const isUnsaved = paths.some(hasUnsavedEdits)
+    const proposal = { current, proposed, isUnread: gap === 'unread', hasUnsavedEdits: isUnsaved }
     return {
-      current,
-      proposed,
-      isUnread: gap === 'unread',
-      hasUnsavedEdits: isUnsaved,
+      ...proposal,
       // While another program writes the file, it can't be read. `commit` compares it again.
       isCurrent: async () =>
         paths.some(hasUnsavedEdits) === isUnsaved &&
         (await readIfExists(target.path).catch(() => current)) === current,
-      commit: () => changeFiles(() => write(target, current, proposed, fields)),
+      commit: () => changeFiles(() => write(target, proposal, fields)),
     }
   }
 

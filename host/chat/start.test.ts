@@ -293,6 +293,24 @@ test('an approval mentions unsaved edits, also those made while it waits', async
   ])
 })
 
+test('a write that waits for other file changes is refused once the user edits its file', async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  let endChange = () => {}
+  const change = chat.changeFiles(
+    () =>
+      new Promise<void>((resolve) => {
+        endChange = resolve
+      }),
+  )
+  const results = chat.runTools(read(), write())
+  await expect.poll(() => JSON.stringify(chat.events()), { timeout: 10_000 }).toContain('auto-approved')
+  chat.editInWindow()
+  endChange()
+  await change
+  expect(await results).toEqual([expect.anything(), expect.stringContaining('has begun to edit')])
+  expect(chat.read()).toBe(classXml('Car'))
+})
+
 test('a compile names the open files that it saves', async () => {
   const chat = await startChat()
   chat.buildRun.mockResolvedValue({ unavailableReason: 'no compiler' } as BuildState)
