@@ -107,7 +107,7 @@ function createParametersStep() {
     id: `${ID}-customization`,
   })
   const id = createTextField('Model id', { id: `${ID}-id`, placeholder: 'auto' })
-  const fields = [name, displayName, publisher, layer, version, description, module, customization, id]
+  const fields = [name, displayName, publisher, layer, version, module, customization, id, description]
   mirrorUntilEdited(name.control, displayName.control)
   mirrorUntilEdited(name.control, module.control)
 
