@@ -122,6 +122,7 @@ export const bridgeTable = {
     openDialog: request('files:open-dialog'),
     saveAsDialog: request('files:save-as-dialog'),
     documentPath: request('files:document-path'),
+    overwritingOwner: request('files:overwriting-owner'),
     read: request('files:read'),
     confirm: request('files:confirm'),
     autoSave: request('files:auto-save'),

@@ -57,6 +57,8 @@ export interface FilesRequests {
    * open, and keep their paths. The file need not exist.
    */
   'files:document-path': (fsPath: string, openPaths: string[]) => string
+  /** The publisher whose updates overwrite the file, which no repository holds; null for the user's own files. */
+  'files:overwriting-owner': (fsPath: string) => string | null
   /** Returns null if the file's `textHash` still equals `knownHash`. */
   'files:read': (fsPath: string, knownHash?: string) => string | null
   /** The index of the pressed button; Escape presses the last one. */

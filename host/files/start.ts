@@ -13,6 +13,7 @@ import { type AutoSave, createAutoSave } from './auto-save'
 import type { ConfirmQuestion } from './channels'
 import { findDocumentPath } from './document-path'
 import { guardUnsavedText } from './leave-guard'
+import { findOverwritingOwner } from './overwriting-owner'
 import { startSaveRecovery } from './save-recovery'
 import { pathOfFileUri, saveText } from './save-text'
 import type { UnsavedTexts } from './unsaved-texts'
@@ -105,6 +106,12 @@ export function startFilesService(
       requireString(fsPath, 'files:document-path needs a path'),
       isStringArray(openPaths) ? openPaths : [],
     ),
+  )
+
+  router.handle('files:overwriting-owner', async (_from, fsPath) =>
+    selfTest
+      ? null
+      : findOverwritingOwner(getAotRoot(), requireString(fsPath, 'files:overwriting-owner needs a path')),
   )
 
   router.handle('files:read', async (_from, fsPath, knownHash) => {

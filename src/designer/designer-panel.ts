@@ -196,6 +196,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   function showSession(uri: string, opened: OpenedDesigner, nodeId?: string) {
     const session = createPanelSession(opened, {
       saveObstacle: () => editorConflict(uri, session.relPath),
+      mayWrite: (mayAsk) => saving.consent.mayWrite(uri, fileBaseName(session.relPath), mayAsk),
       onSaved() {
         documents.refresh()
         dispatch('xpp:aot-reload')
@@ -242,6 +243,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     }
     await bridge.designer.close({ sessionId: session.sessionId })
     if (sessions.get(uri) === session) sessions.delete(uri)
+    saving.consent.forget(uri)
     if (shown?.session !== session) return
     const hadFocus = element.contains(document.activeElement)
     showDesignerMessage('Designer closed.')

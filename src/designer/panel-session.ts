@@ -34,8 +34,8 @@ export interface DesignerPanelSession {
   move(nodeId: string, by: number): void
   undo(): void
   redo(): void
-  /** Resolves to whether the file was written. */
-  save(): Promise<boolean>
+  /** Resolves to whether the file was written. Without `mayAsk`, a file that needs the user's consent isn't. */
+  save(mayAsk?: boolean): Promise<boolean>
 }
 
 /** What a request has to report beyond its snapshot. */
@@ -52,6 +52,8 @@ export interface Outcome {
 export interface SessionHost {
   /** Returns the reason why the file must not be written now, if there is one. */
   saveObstacle(): string | undefined
+  /** Asks for the user's consent if the file needs it. */
+  mayWrite(mayAsk: boolean): Promise<boolean>
   onSaved(): void
   /** Called after each request, when the snapshot is up to date. */
   onSettled(outcome: Outcome): void
@@ -93,7 +95,7 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
       void enqueue(async () =>
         stateOf(snapshot).canRedo ? restore(bridge.designer.redo({ sessionId })) : {},
       ),
-    save: async () => !(await enqueue(save)).failure,
+    save: async (mayAsk = true) => (await host.mayWrite(mayAsk)) && !(await enqueue(save)).failure,
   }
   return session
 

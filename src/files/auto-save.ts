@@ -5,12 +5,12 @@ import type { TextModel } from '../editor/editor-types'
 import { fileBaseName } from '../editor/file-uri'
 import { followState } from '../workbench/follow-state'
 import { type Documents, hasFile } from './documents'
-import { showSaveFailure } from './saving'
+import { type Saving, showSaveFailure } from './saving'
 
 const AUTO_SAVE_DELAY_MS = 1000
 
 /** While Auto Save is on, saves each edited file after a debounce. Untitled documents are skipped. */
-export function startAutoSave(documents: Documents): void {
+export function startAutoSave(documents: Documents, { consent }: Saving): void {
   let isOn = false
   const debounce = createKeyedDebounce(save, AUTO_SAVE_DELAY_MS)
   /** Documents whose save failure has been reported. It is reported only once until a save succeeds. */
@@ -33,8 +33,13 @@ export function startAutoSave(documents: Documents): void {
     if (model.isDisposed()) return
     const uri = model.uri.toString()
     if (!isOn || !documents.isUriDirty(uri)) return
-    documents.saveEditorModel(model).catch((error) => {
-      if (!reportedFailures.has(uri)) showSaveFailure(fileBaseName(model.uri.path), error)
+    const name = fileBaseName(model.uri.path)
+    const saveIfAllowed = async () => {
+      if (!(await consent.mayWrite(uri, name, false))) return
+      if (!model.isDisposed() && documents.isUriDirty(uri)) await documents.saveEditorModel(model)
+    }
+    saveIfAllowed().catch((error) => {
+      if (!reportedFailures.has(uri)) showSaveFailure(name, error)
       reportedFailures.add(uri)
     })
   }

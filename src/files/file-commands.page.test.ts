@@ -202,6 +202,28 @@ test('Save moves typed methods to <Methods>, except after Undo until they are ed
   expect(await saveAfter('type', ' ')).toMatch(/class X\n\{\n\}.*void run\( {2}\) \{ \}/s)
 })
 
+test("a file that updates overwrite is saved only after the user's consent", async () => {
+  await page.evaluate(() => {
+    answers['files.overwritingOwner'] = (path) => (path.endsWith('bob') ? 'Microsoft' : null)
+  })
+  await type('1', 'ann', 'bob')
+  await choose('build.onSaveDirty', { token: 1 })
+  await expect.poll(() => called('build.saveDirtyDone')).toEqual([[1, 1, ['bob']]])
+  expect(await toast()).toContain('bob is not saved: it belongs to Microsoft')
+
+  const saveAll = async (pressed: number) => {
+    await answer('files.confirm', pressed)
+    await choose('file.onMenuSaveAll')
+    await settle(page)
+    return [(await files()).bob, (await called('files.confirm')).length]
+  }
+  expect(await saveAll(1)).toEqual(['bob', 1])
+  expect(await saveAll(0)).toEqual(['1bob', 2])
+  await type('2', 'bob')
+  expect(await saveAll(1)).toEqual(['21bob', 2])
+  await answer('files.overwritingOwner', null)
+})
+
 test('Save All continues after a failure and reports the number of saved files to the build', async () => {
   await type('1', 'ann', 'bob', 'cid')
   await page.evaluate(() => void (failingFiles = ['ann']))

@@ -48,7 +48,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     if (renamed) handleRename(renamed)
     documents.refresh()
   })
-  startAutoSave(documents)
+  startAutoSave(documents, saving)
   mergeSettingsChanges(documents)
 
   editorGroups.beforeUserClose = saving.mayClose
@@ -208,7 +208,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   async function saveBeforeBuild({ token }: { token: number }) {
     let saved = 0
     try {
-      saved = await saving.saveAll()
+      saved = await saving.saveBeforeBuild()
     } finally {
       await bridge.build.saveDirtyDone(token, saved, saving.unsavedNames())
     }

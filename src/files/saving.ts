@@ -11,6 +11,7 @@ import { showToast } from '../toast/toast'
 import { type Documents, hasFile, type SaveOptions } from './documents'
 import type { FileOpener } from './file-opener'
 import { createMethodMover } from './method-mover'
+import { createWriteConsent } from './write-consent'
 
 export interface SavingHost {
   monaco: typeof Monaco
@@ -25,8 +26,11 @@ export interface UnsavedWork {
   uri: string
   /** Changes with every edit. */
   version: number
-  /** Reports its own failure to the user. The work then stays listed, which keeps the window open. */
-  save(): Promise<unknown>
+  /**
+   * Reports its own failure to the user. The work then stays listed, which keeps the window open. It asks for the
+   * consent of `Saving` before it writes.
+   */
+  save(mayAsk: boolean): Promise<unknown>
 }
 
 /** The interactive save commands. Failures are shown to the user, and the text stays in the editor. */
@@ -40,6 +44,10 @@ export interface Saving {
    * bring back deleted files, but names them to the user.
    */
   saveAll(): Promise<number>
+  /** Does the same for a build, without asking: files that need the user's consent stay unsaved. */
+  saveBeforeBuild(): Promise<number>
+  /** What every save of a file asks first, also those of designers and Auto Save. */
+  consent: ReturnType<typeof createWriteConsent>
   /** The names of files with unsaved text or other unsaved work. */
   unsavedNames(): string[]
   /** The full paths of the same files, without documents that were never saved. */
@@ -58,10 +66,12 @@ const CLOSE_BUTTONS = ['Save', "Don't Save", 'Cancel']
 
 export function createSaving(documents: Documents, { monaco, editorGroups, opener }: SavingHost): Saving {
   const unsavedWorkSources: (() => UnsavedWork[])[] = []
+  const consent = createWriteConsent()
+  monaco.editor.onWillDisposeModel(({ uri }) => consent.forget(uri.toString()))
   const moveTypedMethods = createMethodMover(documents, editorGroups)
   const labelOf = ({ uri }: TextModel) => editorGroups.labelOf(uri.toString())
-  const saveOne = (model: TextModel, options: SaveOptions) =>
-    hasFile(model) ? saveFile(model, options) : saveAs(model)
+  const saveOne = (model: TextModel, options: SaveOptions, mayAsk = true) =>
+    hasFile(model) ? saveFile(model, options, mayAsk) : saveAs(model)
   const saving: Saving = {
     async save(model) {
       await moveTypedMethods(model)
@@ -70,20 +80,9 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
     },
     saveAs: (model) => saveAs(model),
 
-    async saveAll() {
-      // Auto Save leaves typed methods where they are, so saved documents can have some, too.
-      for (const model of documents.all()) await moveTypedMethods(model)
-      const models = documents.dirtyModels()
-      const deleted = models.filter(documents.wouldRestoreFile)
-      if (deleted.length > 0) {
-        const names = listNames(deleted.map(labelOf))
-        showToast(`not saved, because the file was deleted: ${names}. Save creates it again`, 'error')
-      }
-      return saveEach(
-        models.filter((model) => !deleted.includes(model)),
-        {},
-      )
-    },
+    saveAll: () => saveUnsaved(true),
+    saveBeforeBuild: () => saveUnsaved(false),
+    consent,
 
     async mayClose(uri) {
       await documents.waitForWrites() // a pending save may make the prompt unnecessary
@@ -123,14 +122,30 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
   }
   return saving
 
-  async function saveEach(models: TextModel[], options: SaveOptions) {
+  async function saveUnsaved(mayAsk: boolean) {
+    // Auto Save leaves typed methods where they are, so saved documents can have some, too.
+    for (const model of documents.all()) await moveTypedMethods(model)
+    const models = documents.dirtyModels()
+    const deleted = models.filter(documents.wouldRestoreFile)
+    if (deleted.length > 0) {
+      const names = listNames(deleted.map(labelOf))
+      showToast(`not saved, because the file was deleted: ${names}. Save creates it again`, 'error')
+    }
+    return saveEach(
+      models.filter((model) => !deleted.includes(model)),
+      {},
+      mayAsk,
+    )
+  }
+
+  async function saveEach(models: TextModel[], options: SaveOptions, mayAsk = true) {
     let saved = 0
     for (const model of models) {
       // It may have been closed while the Save As dialog for an earlier document was open.
-      if (!model.isDisposed() && (await saveOne(model, options))) saved++
+      if (!model.isDisposed() && (await saveOne(model, options, mayAsk))) saved++
     }
     const others = otherUnsavedWork()
-    for (const work of others) await work.save()
+    for (const work of others) await work.save(mayAsk)
     return saved + Math.max(0, others.length - otherUnsavedWork().length)
   }
 
@@ -142,7 +157,8 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
     return [...documents.dirtyModels().map(labelOf), ...otherUnsavedWork().map(({ name }) => name)]
   }
 
-  async function saveFile(model: TextModel, options: SaveOptions) {
+  async function saveFile(model: TextModel, options: SaveOptions, mayAsk = true) {
+    if (!(await consent.mayWrite(model.uri.toString(), labelOf(model), mayAsk))) return false
     try {
       await documents.saveEditorModel(model, options)
       return true
@@ -166,6 +182,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
 
   async function moveTo(path: string, model: TextModel, closing: boolean) {
     const uri = pathToFileUri(path)
+    if (!(await consent.mayWrite(uri, fileBaseName(path), true))) return false
     try {
       let version: number
       do {

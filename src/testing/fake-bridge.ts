@@ -33,7 +33,7 @@ declare global {
   var calls: [CallName, ...unknown[]][]
   /**
    * The response to each request: a value, a promise, or a function of the arguments, which may throw.
-   * A request without an entry is rejected. At first, every file is opened under the path that it is requested by.
+   * A request without an entry is rejected.
    */
   var answers: { [M in RequestName]?: Answer<M> }
   /** Simulates a push from the host: `push('layout.onToggleSidebar')`. */
@@ -43,6 +43,12 @@ declare global {
 }
 
 const pushed = createEmitter<[member: string, payload: unknown[]]>(reportError)
+
+/** Every file is the user's own, and is opened under the path that was requested. */
+const defaultAnswers: typeof answers = {
+  'files.documentPath': (path) => path,
+  'files.overwritingOwner': null,
+}
 
 function fakeMember(name: string, kind: BridgeMember['kind']) {
   const record = (...args: unknown[]) => void window.calls.push([name as CallName, ...args])
@@ -57,8 +63,9 @@ function fakeMember(name: string, kind: BridgeMember['kind']) {
     case 'request':
       return async (...args: unknown[]) => {
         record(...args)
-        if (!(name in window.answers)) throw new Error(`the test arranged no answer for ${name}`)
-        const answer = window.answers[name as RequestName]
+        const known: typeof answers = { ...defaultAnswers, ...window.answers }
+        if (!(name in known)) throw new Error(`the test arranged no answer for ${name}`)
+        const answer = known[name as RequestName]
         return typeof answer === 'function' ? answer(...args) : answer
       }
   }
@@ -73,7 +80,7 @@ const namespaces = Object.entries<Record<string, BridgeMember>>(bridgeTable).map
 
 window.calls = []
 window.subscribed = new Set()
-window.answers = { 'files.documentPath': (path) => path }
+window.answers = {}
 window.push = (member, ...payload) => pushed.emit(member, payload)
 Object.assign(window, {
   tarnForge: {
