@@ -28,6 +28,7 @@ import { createToolchainFinder } from './environment/toolchain'
 import { startEventsService } from './events/start'
 import { followDisk } from './explorer/follow-disk'
 import { startExplorerService } from './explorer/start'
+import { listUnsavedDocuments } from './files/leave-guard'
 import { repairFiles } from './files/save-recovery'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
@@ -152,7 +153,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     findOnAllDrives,
     records,
     omitPrebuilt,
-    unsavedDocuments: unsavedTexts.documents,
+    unsavedDocuments: () => listUnsavedDocuments(windows.loaded(), unsavedTexts),
     workbenchWindows: windows.loaded,
     updateRunMenuState,
   })

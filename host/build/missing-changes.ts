@@ -14,7 +14,7 @@ export interface MissingChangesDeps {
   /** Adds the packages that the given ones reference, except those that came compiled. */
   withReferenced(packages: string[]): Promise<string[]>
   /** The URIs of the documents that have unsaved changes in any window. */
-  unsavedDocuments(): string[]
+  unsavedDocuments(): Promise<string[]>
 }
 
 /** Describes the changes that the editors show, but that the compiled packages lack. */
@@ -31,7 +31,7 @@ export interface MissingChanges {
 export function createMissingChanges(deps: MissingChangesDeps): MissingChanges {
   async function describeUnsaved(packages: string[]) {
     const names: string[] = []
-    for (const uri of deps.unsavedDocuments()) {
+    for (const uri of await deps.unsavedDocuments()) {
       const path = canonicalUriToFsPath(uri)
       const relPath = path && (await relativeToMetadataRoot(deps.getAotRoot(), path))
       if (relPath && includesName(packages, packageOfPath(relPath))) names.push(basename(relPath))

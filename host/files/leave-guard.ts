@@ -11,6 +11,22 @@ const KEEP_UNSAVED: keyof LeaveQuestion = '__tarnForgeKeepUnsaved'
 /** The system may end the application soon after it has asked it to quit. */
 const KEEP_TIMEOUT_MS = 2_000
 
+/** Has the page send the unsaved text that it still holds back. Never rejects, but waits for a page that hangs. */
+async function requestUnsavedText(window: ShellWindow): Promise<void> {
+  await window.run(`window.${KEEP_UNSAVED}?.()`).catch(() => {
+    // The page is broken or gone. The host has what it sent before.
+  })
+}
+
+/** Returns the URIs of the documents that have unsaved text at this moment, also if it was typed just before. */
+export async function listUnsavedDocuments(
+  windows: ShellWindow[],
+  unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'documents'>,
+): Promise<string[]> {
+  await Promise.race([Promise.all(windows.map(requestUnsavedText)), sleep(KEEP_TIMEOUT_MS)])
+  return unsavedTexts.documents()
+}
+
 type Shell = Pick<DesktopShell, 'onWindowOpened' | 'showMessage'>
 type Texts = Pick<UnsavedTexts<ShellWindow>, 'discard' | 'settled'>
 
@@ -60,9 +76,7 @@ function createLeaveGuard(shell: Shell, window: ShellWindow, unsavedTexts: Texts
     // A broken page is reported to the user by `mayLeave`.
     unsavedState: () => callPage(UNSAVED_STATE).then(String, () => 'unknown'),
     async keepUnsaved() {
-      const kept = window.run(`window.${KEEP_UNSAVED}?.()`).catch(() => {
-        // The page is broken or gone. The host has what it sent before.
-      })
+      const kept = requestUnsavedText(window)
       await Promise.race([kept.then(unsavedTexts.settled), sleep(KEEP_TIMEOUT_MS)])
     },
     discardUnsaved() {

@@ -28,7 +28,7 @@ test.each<[string[], string[], string | null]>([
     findToolchain: () => ({ folders: {} }) as never,
     records: { findOutdated: async ({ module }) => (unbuilt.includes(module) ? 'stale' : null) },
     withReferenced: async (packages) => ['Fleet', ...packages],
-    unsavedDocuments: () => unsaved.map((path) => pathToFileURL(join(root, path)).href),
+    unsavedDocuments: async () => unsaved.map((path) => pathToFileURL(join(root, path)).href),
   })
   const aotIndexRequest = (async () => rows) as never
   expect(await findUntestedChanges(['CarTest'], { aotIndexRequest, missingChanges })).toBe(description)
