@@ -32,7 +32,8 @@ export interface TestCaseResult extends TestName {
   message: string | null
 }
 
-export type TestNodeState = 'pass' | 'fail' | 'running' | 'stale'
+/** The old states are outcomes of earlier runs. A skipped test is stale. */
+export type TestNodeState = 'pass' | 'fail' | 'running' | 'stale' | 'old-pass' | 'old-fail'
 
 /** Keyed by class name for a class, and by `methodKey` for a method. */
 export type TestNodeStates = Record<string, TestNodeState>
@@ -73,6 +74,8 @@ export interface TestRunState {
   classes: string[]
   nodeStates: TestNodeStates
   results: TestCaseResult[]
+  /** Failures of earlier runs, of tests without a newer outcome. */
+  oldFailures: TestCaseResult[]
   summary: TestRunSummary | null
   /** The message of an internal failure. */
   error: string | null

@@ -3,7 +3,7 @@ import type { TestCaseResult, TestName, TestRunRequest, TestRunState } from './c
 import { worstResult } from './run-report'
 import { computeNodeStates } from './test-tree'
 
-type RunFields = Omit<TestRunState, 'nodeStates' | 'results'>
+type RunFields = Omit<TestRunState, 'nodeStates' | 'results' | 'oldFailures'>
 
 /** Outcomes that arrive within this time share one push: the state of a large run is hundreds of kilobytes. */
 const PUBLISH_DELAY_MS = 100
@@ -23,15 +23,23 @@ export function createRunState(onState: (state: TestRunState) => void) {
   let fields = IDLE
   let expected: TestName[] = []
   const results = new Map<string, TestCaseResult>()
-  const stale = new Map<string, TestName>()
+  /** The last outcome of each test in earlier runs. */
+  const old = new Map<string, TestCaseResult>()
+  let testedFolder = ''
   let publishTimer: NodeJS.Timeout | undefined
 
   function snapshot(): TestRunState {
     const seed = fields.running ? expected : []
-    const nodeStates = fields.available
-      ? computeNodeStates({ seed, results: results.values(), stale: stale.values() })
-      : {}
-    return { ...fields, nodeStates, results: [...results.values()] }
+    const current = { ...fields, results: [...results.values()] }
+    if (!fields.available) return { ...current, nodeStates: {}, oldFailures: [] }
+    const newer = new Set([...seed.map(methodKey), ...results.keys()])
+    return {
+      ...current,
+      nodeStates: computeNodeStates({ seed, results: results.values(), old: old.values() }),
+      oldFailures: [...old].flatMap(([key, result]) =>
+        result.outcome === 'failed' && !newer.has(key) ? result : [],
+      ),
+    }
   }
 
   function publish() {
@@ -40,18 +48,23 @@ export function createRunState(onState: (state: TestRunState) => void) {
     onState(snapshot())
   }
 
-  function markResultsStale() {
-    for (const [key, { className, method }] of results) stale.set(key, { className, method })
+  function markResultsOld() {
+    for (const [key, result] of results) old.set(key, result)
     results.clear()
   }
 
   return {
     snapshot,
-    markResultsStale,
+    markResultsOld,
     results: () => [...results.values()],
-    /** Resets the state for a new run and publishes it. */
-    begin({ classes, tests = [] }: TestRunRequest) {
-      markResultsStale()
+    /**
+     * Resets the state for a new run and publishes it. Results of another metadata folder are dropped, because its tests
+     * can have the same names.
+     */
+    begin({ classes, tests = [] }: TestRunRequest, folder: string) {
+      markResultsOld()
+      if (folder !== testedFolder) old.clear()
+      testedFolder = folder
       expected = tests
       fields = { ...IDLE, running: true, classes }
       publish()

@@ -60,7 +60,9 @@ export function startXppTestsService(
   let testedRoot = ''
   /** Leaves out the results of another metadata root, whose tests can have the same names as those that are listed. */
   function shownState(state = service.getState()): TestRunState {
-    return openContext.follow(getAotRoot) === testedRoot ? state : { ...state, nodeStates: {}, results: [] }
+    return openContext.follow(getAotRoot) === testedRoot
+      ? state
+      : { ...state, nodeStates: {}, results: [], oldFailures: [] }
   }
   const service = createTestRunService({
     log,
@@ -68,6 +70,7 @@ export function startXppTestsService(
     runTextTask,
     useCompiledOutput,
     findUntestedChanges: (classes) => findUntestedChanges(classes, deps),
+    metadataRoot: getAotRoot,
     root: () => findToolchain().packagesPath || getAotRoot(),
     compiledFolder: () => findToolchain().folders.compiled,
     profileKind: () => openContext.current().environment.kind,

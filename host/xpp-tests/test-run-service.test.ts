@@ -21,6 +21,7 @@ function setUp(
     operations,
     runTextTask,
     useCompiledOutput,
+    metadataRoot: () => root,
     root: () => root,
     compiledFolder: () => root,
     profileKind: () => 'local-onebox',
@@ -122,8 +123,21 @@ describe.skipIf(process.platform === 'win32')('with a runner', () => {
     expect(await service.start(request)).toMatchObject({ ok: false, reason: 'busy' })
     service.cancel()
     await ended
-    expectEnd('cancelled', '1 passed, 0 failed before cancellation (A)', { A: 'stale', 'A/testA': 'stale' })
+    expectEnd('cancelled', '1 passed, 0 failed before cancellation (A)', {
+      A: 'old-pass',
+      'A/testA': 'old-pass',
+    })
     await expectProcessGone(...pids)
+  })
+
+  test('failures of earlier runs stay visible, marked as old', async () => {
+    const { service, install } = setUp({ 'P/M/AxClass/B.xml': 'void testC() {}' })
+    install({ fail: ['testC'] })
+    await service.start({ classes: ['A', 'B'] })
+    await service.start(request)
+    const { nodeStates, oldFailures } = service.getState()
+    expect(nodeStates).toEqual({ ...passed, B: 'old-fail', 'B/testC': 'old-fail' })
+    expect(oldFailures).toMatchObject([{ method: 'testC', message: expect.stringContaining('Wrong rate') }])
   })
 
   test('more classes than fit on a command line take several starts, whose results are combined', async () => {

@@ -20,6 +20,9 @@ import { detectTestChannel, type SysTestConsole } from './test-channel'
 
 interface TestRunServiceDeps
   extends Pick<HostContext, 'log' | 'operations' | 'runTextTask' | 'useCompiledOutput'> {
+  /** The metadata folder to which the tests belong. */
+  metadataRoot(): string
+  /** The folder whose `bin` has the test runner. */
   root(): string
   /** The folder of the compiled packages. */
   compiledFolder(): string
@@ -90,7 +93,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
   }
 
   async function executeRun(run: Run): Promise<TestRunStartResult> {
-    state.begin(run.request)
+    state.begin(run.request, deps.metadataRoot())
     logLine(`test run started: ${run.label}`)
     if (deps.profileKind() === 'ude') return endUnavailable(run, UDE_REASON)
 
@@ -187,7 +190,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
 
     const summary = { ...summarize(results, request.tests ?? [], runner, cancelled), untested }
     state.replaceResults(results)
-    if (cancelled) state.markResultsStale()
+    if (cancelled) state.markResultsOld()
 
     const description = describeRun(summary, { label, cancelled, timedOut: runner.timedOut, hasFileRows })
     printOnNewLine(description)

@@ -22,9 +22,9 @@ test('a class has the worst state of its methods', () => {
     message: null,
   })
   const states = computeNodeStates({
-    stale: ['A.a', 'C.a', 'D.a'].map(splitTestName),
+    old: [result('A.a', 'passed'), result('C.a', 'passed'), result('D.a', 'failed')],
     seed: ['A.a', 'A.b', 'B.a', 'B.b'].map(splitTestName),
     results: [result('A.a', 'failed'), result('B.a', 'passed'), result('C.b', 'passed')],
   })
-  expect(states).toMatchObject({ A: 'fail', 'A/b': 'running', B: 'running', C: 'pass', D: 'stale' })
+  expect(states).toMatchObject({ A: 'fail', 'A/b': 'running', B: 'running', C: 'pass', D: 'old-fail' })
 })

@@ -3,7 +3,15 @@ import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'
 import type { TestCaseResult, TestName, TestNodeState, TestNodeStates, TestTree } from './channels'
 
 const OUTCOME_GLYPH = { passed: 'pass', failed: 'fail', skipped: 'stale' } as const
-const SEVERITY: Record<TestNodeState, number> = { stale: 0, pass: 1, running: 2, fail: 3 }
+const OLD_OUTCOME_GLYPH = { passed: 'old-pass', failed: 'old-fail', skipped: 'stale' } as const
+const SEVERITY: Record<TestNodeState, number> = {
+  stale: 0,
+  'old-pass': 1,
+  pass: 2,
+  'old-fail': 3,
+  running: 4,
+  fail: 5,
+}
 
 /** Groups the index's rows by model. Models and classes are sorted by name, methods by line, inherited ones last. */
 export function buildTestTree(rows: DiscoveredTestClass[]): TestTree {
@@ -33,15 +41,15 @@ interface NodeStateSources {
   /** The tests that are expected to run. */
   seed: TestName[]
   results: Iterable<TestCaseResult>
-  /** The tests that had an outcome in an earlier run. */
-  stale: Iterable<TestName>
+  /** The last outcomes of earlier runs. */
+  old: Iterable<TestCaseResult>
 }
 
-/** A result overrides "running", which overrides "stale". A class has the worst state of its methods. */
-export function computeNodeStates({ seed, results, stale }: NodeStateSources): TestNodeStates {
+/** A result overrides "running", which overrides an old result. A class has the worst state of its methods. */
+export function computeNodeStates({ seed, results, old }: NodeStateSources): TestNodeStates {
   const states = new Map<string, TestNodeState>()
   const keyOf = (test: TestName) => (test.method ? methodKey(test) : test.className)
-  for (const test of stale) states.set(keyOf(test), 'stale')
+  for (const result of old) states.set(keyOf(result), OLD_OUTCOME_GLYPH[result.outcome])
   for (const test of seed) states.set(keyOf(test), 'running')
   for (const result of results) states.set(keyOf(result), OUTCOME_GLYPH[result.outcome])
 

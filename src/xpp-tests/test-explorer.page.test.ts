@@ -25,6 +25,7 @@ const idle: TestRunState = {
   classes: [],
   nodeStates: {},
   results: [],
+  oldFailures: [],
   summary: null,
   error: null,
 }

@@ -115,7 +115,7 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   function showRun(state: TestRunState) {
     running = state.running
     treeView.showStates(state.nodeStates)
-    treeView.showFailures(state.results)
+    treeView.showFailures([...state.oldFailures, ...state.results])
     showStatus(describeLastRun(state))
     updateToolbar()
   }

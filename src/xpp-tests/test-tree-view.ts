@@ -27,7 +27,9 @@ const testGlyphs: Record<TestNodeState, Icon> = {
   pass: { glyph: '✓', className: 'test-pass', tooltip: 'passed' },
   fail: { glyph: '✗', className: 'test-fail', tooltip: 'failed' },
   running: { glyph: '⟳', className: 'test-running', tooltip: 'running' },
-  stale: { glyph: '~', className: 'test-stale', tooltip: 'stale result (a newer run started)' },
+  stale: { glyph: '~', className: 'test-stale', tooltip: 'skipped' },
+  'old-pass': { glyph: '✓', className: 'test-pass test-old', tooltip: 'passed in an earlier run' },
+  'old-fail': { glyph: '✗', className: 'test-fail test-old', tooltip: 'failed in an earlier run' },
 }
 /** Keeps the names aligned. */
 const NO_GLYPH: Icon = { glyph: '' }
