@@ -7,6 +7,8 @@ import type * as start from './start'
 declare const { startDebug }: typeof start
 
 const URI = 'file:///aot/a.xpp'
+/** The buttons of the question about unsaved text. */
+const [SAVE, DONT_SAVE, CANCEL] = [0, 1, 2]
 const page = await openWorkbenchWith('debug/start')
 const host = fakeHost(page)
 const run = (row: string) => host.push('onMenuCommand', `menu:debug-${row}`, [])
@@ -129,4 +131,27 @@ test('a breakpoint stays with its indented statement', async () => {
   await edit(3, 5, 'two();', 'one();'.length)
   await edit(3, 11, '\n')
   await expectLine(3)
+})
+
+test('a session asks about unsaved text before it starts', async () => {
+  const ended = { phase: 'terminated', adapter: null, threadId: null, reason: null, opId: null } as const
+  await host.push('debug.onState', ended)
+  await host.answer('debug.start', { ok: false, reason: 'no adapter' })
+  await page.evaluate(() => {
+    const editor = workbench.editorGroups.activeEditor()
+    workbench.documents.track(editor.getModel()!)
+    editor.trigger('test', 'type', { text: 'x' })
+  })
+  const start = async (button: number) => {
+    await host.answer('files.confirm', button)
+    await run('start')
+  }
+  await start(CANCEL)
+  expect(await host.called('debug.start')).toEqual([])
+  await start(DONT_SAVE)
+  await page.waitForSelector('.debug-panel ::-p-text(without the unsaved changes of c.xpp)')
+  await expect.poll(() => host.called('debug.start')).toHaveLength(1)
+  await start(SAVE)
+  await expect.poll(() => host.called('debug.start')).toHaveLength(2)
+  expect(await page.evaluate(() => workbench.saving.unsavedNames())).toEqual([])
 })

@@ -1,12 +1,14 @@
 import { matchesChord } from '@tarn-forge/common/chord'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { listNames } from '@tarn-forge/common/truncate'
 import type { DebugAdapterEvent, DebugPhase, DebugStateSnapshot } from '../../host/debug/channels'
 import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
 import { isTextField } from '../dom/text-field'
-import { pathToFileUri } from '../editor/file-uri'
+import { fileBaseName, pathToFileUri } from '../editor/file-uri'
+import { askAboutChanges } from '../files/saving'
 import { isDialogOpen } from '../widgets/modal-dialog'
 import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
@@ -19,7 +21,13 @@ const STACK_LEVELS = 50
 
 /** Drives the host's debug session and shows it in the DEBUG panel, which the first session creates. */
 export function createDebugController(
-  { monaco, layout, opener, editorGroups }: Pick<Workbench, 'monaco' | 'layout' | 'opener' | 'editorGroups'>,
+  {
+    monaco,
+    layout,
+    opener,
+    editorGroups,
+    saving,
+  }: Pick<Workbench, 'monaco' | 'layout' | 'opener' | 'editorGroups' | 'saving'>,
   breakpoints: BreakpointManager,
 ): DebugActions {
   const stopLine = createStopLine(monaco)
@@ -131,13 +139,34 @@ export function createDebugController(
   }
 
   async function startSession() {
+    if (!(await mayStart())) return
     const shown = await ensurePanel()
     layout.showPanelTab('debug')
     shown.clearConsole()
     shown.writeLine('Starting debug session…')
+    const unsaved = unsavedFiles()
+    if (unsaved.length > 0) shown.writeLine(`without the unsaved changes of ${listNames(unsaved)}`)
     await breakpoints.sync()
     const result = await bridge.debug.start(null, true)
     if (!result.ok) writeError(`Cannot start debugging: ${result.reason}`)
+  }
+
+  /** Asks whether to save first: the program is debugged with the files on disk. */
+  async function mayStart() {
+    const unsaved = unsavedFiles()
+    if (unsaved.length === 0) return true
+    const answer = await askAboutChanges(
+      listNames(unsaved),
+      "The program can stop at other statements than the editor shows if you don't save them.",
+    )
+    if (answer !== 'save') return answer === 'discard'
+    await saving.saveAll()
+    // A failed save has told the user why.
+    return unsavedFiles().length === 0
+  }
+
+  function unsavedFiles() {
+    return saving.unsavedPaths().map(fileBaseName)
   }
 
   function ensurePanel() {

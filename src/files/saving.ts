@@ -225,10 +225,14 @@ export function rememberFile(path: string): void {
   bridge.workspace.addRecent(path, 'file').catch(reportUnexpected)
 }
 
-export async function askAboutChanges(what: string): Promise<'save' | 'discard' | 'cancel'> {
+/** `detail` tells what happens without a save. */
+export async function askAboutChanges(
+  what: string,
+  detail = "Your changes will be lost if you don't save them.",
+): Promise<'save' | 'discard' | 'cancel'> {
   const pressed = await bridge.files.confirm({
     message: `Do you want to save the changes you made to ${what}?`,
-    detail: "Your changes will be lost if you don't save them.",
+    detail,
     buttons: CLOSE_BUTTONS,
   })
   return (['save', 'discard'] as const)[pressed] ?? 'cancel'
