@@ -197,7 +197,8 @@ function* codeMatches(
   const filesReadWhole = new Set<string>()
   for (const matches of sourceQueries(index, texts)) {
     timeout.check()
-    for (const row of slicesOwnFirst(index, [matches, where, ...names.map(anyNameContains)])) {
+    const condition = allOf([matches, where, ...names.map(anyNameContains)])
+    for (const row of matches.isSlow ? slicesWith(index, condition) : slicesOwnFirst(index, condition)) {
       if (seenSlices.has(row.id) || filesReadWhole.has(row.file_path)) continue
       seenSlices.add(row.id)
       const slice = readIndexed(row, (path) => readSlice(path, row, row))
@@ -233,12 +234,12 @@ function lineAround(source: string, at: number): string {
 }
 
 /** Yields the slices of the developer's own models twice. */
-function* slicesOwnFirst(index: IndexHandle, conditions: Condition[]) {
+function* slicesOwnFirst(index: IndexHandle, condition: Condition) {
   const { sql, values } = inOwnModels(index)
   // This is checked before each element is looked up.
   const own = { sql: `s.file_id IN (SELECT e.id FROM elements e WHERE ${sql})`, values }
-  yield* slicesWith(index, allOf([own, ...conditions]))
-  yield* slicesWith(index, allOf(conditions))
+  yield* slicesWith(index, allOf([own, condition]))
+  yield* slicesWith(index, condition)
 }
 
 function slicesWith({ db }: IndexHandle, { sql, values }: Condition) {

@@ -8,17 +8,23 @@ const MAX_ALTERNATIVES = 200
 /** Reading this many slices is much faster than a prefix query on a common letter. */
 const MAX_SAMPLED_SLICES = 1000
 
+export interface SourceQuery extends Condition {
+  /** Finding all matches takes long: a phrase may start or end inside a word. */
+  isSlow?: boolean
+}
+
 /**
  * Yields conditions on `source_words` that together match every file containing all the texts. The best
  * matches come first: whole words, then matches that end inside a word, then those that also start inside one.
  */
-export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<Condition> {
+export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<SourceQuery> {
   const tokenized = texts.map(tokensOf).filter((tokens) => tokens.length > 0)
   if (tokenized.length === 0) return
   const words = tokenized.flatMap((tokens) => (isSingleWord(tokens) ? tokens.slice(0, 1) : []))
   const phrases = tokenized.filter((tokens) => !isSingleWord(tokens))
   yield matchesAll([...words.map(phrase), ...phrases.map((tokens) => phrase(tokens.join(' ')))])
 
+  const isSlow = phrases.length > 0
   const wordPrefixes = words.map((word) => `${phrase(word)}*`)
   let openPhrases = phrases.map(openPhrase)
   // A prefix query on one letter merges the entries of a large part of all words. Without that letter, the
@@ -27,11 +33,11 @@ export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<
   if (shortened.join() !== openPhrases.join()) {
     const { sample, isComplete } = firstSlices(db, matchesAll([...wordPrefixes, ...shortened]))
     if (isComplete) openPhrases = shortened
-    else yield sample
+    else yield { ...sample, isSlow }
   }
   // A text that starts and ends with a symbol has no inexact matches.
   if (tokenized.some((tokens) => startsWithWord(tokens) || endsWithWord(tokens))) {
-    yield matchesAll([...wordPrefixes, ...openPhrases])
+    yield { ...matchesAll([...wordPrefixes, ...openPhrases]), isSlow }
   }
   if (words.length === 0) return
 
@@ -42,7 +48,7 @@ export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<
     return containing ? [or([word, ...containing].map(phrase))] : []
   })
   for (const containing of inChunks(namesContaining(db, longest!, 'source_names'), MAX_ALTERNATIVES)) {
-    yield matchesAll([or(containing.map(phrase)), ...otherQueries, ...openPhrases])
+    yield { ...matchesAll([or(containing.map(phrase)), ...otherQueries, ...openPhrases]), isSlow }
   }
 }
 
