@@ -41,7 +41,7 @@ test('a very long line is divided between blocks', async () => {
   expect(Math.max(...shown.map(({ length }) => length))).toBeLessThanOrEqual(40_000)
 })
 
-test('the last line is visible after appending while hidden, and after scrolling away', async () => {
+test('the last line is visible after appending while hidden; the user can scroll away from it', async () => {
   const visible = await page.evaluate(async () => {
     const log = createLogView('Output')
     log.element.style.height = '200px'
@@ -49,7 +49,8 @@ test('the last line is visible after appending while hidden, and after scrolling
     document.body.replaceChildren(log.element)
     const isEndVisible = async () => {
       await new Promise(requestAnimationFrame)
-      const { top, bottom } = log.element.querySelector('.text-ok:last-child')!.getBoundingClientRect()
+      const lastLine = [...log.element.querySelectorAll('.text-ok')].at(-1)!
+      const { top, bottom } = lastLine.getBoundingClientRect()
       return top >= 0 && bottom <= 200
     }
     log.append(`${'wrapped '.repeat(60)}\n`.repeat(1010))
@@ -59,8 +60,18 @@ test('the last line is visible after appending while hidden, and after scrolling
     const afterShowing = await isEndVisible()
     log.element.scrollBy(0, -5000)
     const afterScrolling = await isEndVisible()
+    // The style sheet reverses the scroll direction.
+    const distanceFromStart = () => log.element.scrollHeight + log.element.scrollTop
+    const before = distanceFromStart()
+    for (let line = 0; line < 300; line++) {
+      log.append(`more ${line}\n`)
+      if (line % 20 === 0) await new Promise(requestAnimationFrame)
+    }
+    await new Promise(requestAnimationFrame)
+    const isSamePlace = distanceFromStart() === before
+    log.element.scrollTop = 0
     log.append('done again\n', 'ok')
-    return [afterShowing, afterScrolling, await isEndVisible()]
+    return [afterShowing, afterScrolling, isSamePlace, await isEndVisible()]
   })
-  expect(visible).toEqual([true, false, true])
+  expect(visible).toEqual([true, false, true, true])
 })

@@ -1,12 +1,14 @@
 import './log-view.css'
 import { h } from '../dom/h'
-import { oncePerFrame } from '../dom/once-per-frame'
 import type { Tone } from './status-line'
 
 export interface LogView {
   /** The scrolling element. Its `textContent` is always the whole log, line feeds included. */
   readonly element: HTMLElement
-  /** Appends the text exactly as given, and scrolls to the end. It need not end with a line feed. */
+  /**
+   * Appends the text exactly as given; it need not end with a line feed. The log stays at its end, or where the user has
+   * scrolled to.
+   */
   append(text: string, tone?: Tone): void
   /** Appends a text without line feeds that can be clicked. */
   appendLink(text: string, onclick: () => void): void
@@ -33,11 +35,6 @@ export function createLogView(label: string): LogView {
   let openBlock: HTMLElement | undefined
   let freeLines = 0
   let freeLength = 0
-
-  // The style sheet reverses the scroll direction, so 0 is the end.
-  const scrollToEnd = oncePerFrame(() => {
-    element.scrollTop = 0
-  })
 
   function currentBlock() {
     if (!openBlock) {
@@ -67,7 +64,6 @@ export function createLogView(label: string): LogView {
       if (isFull) openBlock = undefined
       start = end
     }
-    scrollToEnd()
   }
 
   blocks.style.setProperty('--block-lines', `${BLOCK_LINES}`)
@@ -76,7 +72,6 @@ export function createLogView(label: string): LogView {
     append,
     appendLink(text, onclick) {
       currentBlock().append(h('button', { type: 'button', className: 'log-link', onclick }, text))
-      scrollToEnd()
     },
     clear() {
       blocks.replaceChildren()
