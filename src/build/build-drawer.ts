@@ -36,7 +36,8 @@ export function createBuildDrawer({
   layout,
   opener,
   menus,
-}: Pick<Workbench, 'layout' | 'opener' | 'menus'>): BuildDrawer {
+  movedLines,
+}: Pick<Workbench, 'layout' | 'opener' | 'menus' | 'movedLines'>): BuildDrawer {
   const output = createLogView('Build output')
   output.element.id = 'build-output'
   const problems = h('div', {
@@ -120,7 +121,8 @@ export function createBuildDrawer({
     problemsButton.ariaPressed = String(area === problems)
   }
 
-  function jumpToBuildLocation({ file = '', line, column }: BuildLocation, takesFocus: boolean) {
+  function jumpToBuildLocation(location: BuildLocation, takesFocus: boolean) {
+    const { file = '', line, column } = movedLines.atPresentLine(location)
     opener.openLocation(file, line, column, undefined, () => takesFocus).catch(reportUnexpected)
   }
 

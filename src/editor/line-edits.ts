@@ -32,3 +32,16 @@ export function lineBeforeEdits(edits: readonly LineEdit[], currentLine: number)
     return line - addedLineBreaks + removedLineBreaks
   }, currentLine)
 }
+
+/** Maps a position in the text before the edits to its line after them. What was deleted maps to where it was. */
+export function lineAfterEdits(
+  edits: readonly LineEdit[],
+  position: { line: number; column: number },
+): number {
+  return edits.reduce((line, { line: start, column, removedLineBreaks, addedLineBreaks }) => {
+    const isBefore = line < start || (line === start && position.column < column)
+    if (isBefore) return line
+    const isRemoved = line < start + removedLineBreaks
+    return isRemoved ? start : line - removedLineBreaks + addedLineBreaks
+  }, position.line)
+}

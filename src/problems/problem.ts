@@ -12,6 +12,8 @@ export interface Problem {
   file?: string
   line?: number
   column?: number
+  /** For a build's finding, when the file was read, as a `Date.now()` value. */
+  readAt?: number
 }
 
 export interface ProblemCounts {
@@ -31,10 +33,20 @@ export function problemOfBuild({ severity, scope: _, ...rest }: BuildDiagnostic)
 }
 
 /** Sorts by severity, then by position. */
-export function sortProblems(problems: Problem[]): Problem[] {
-  return problems.toSorted(
-    (a, b) => a.severity - b.severity || (a.line ?? 0) - (b.line ?? 0) || (a.column ?? 0) - (b.column ?? 0),
-  )
+export const sortProblems = (problems: Problem[]): Problem[] => problems.toSorted(compareProblems)
+
+export function compareProblems(a: Problem, b: Problem): number {
+  return a.severity - b.severity || (a.line ?? 0) - (b.line ?? 0) || (a.column ?? 0) - (b.column ?? 0)
+}
+
+/** Leaves out what the language server has found, too: a problem of the same severity in the same line. */
+export function withoutLive(found: Problem[], live: readonly Problem[]): Problem[] {
+  const unmatched = [...live]
+  return found.filter(({ line, severity }) => {
+    const same = unmatched.findIndex((other) => other.line === line && other.severity === severity)
+    if (same >= 0) unmatched.splice(same, 1)
+    return same < 0
+  })
 }
 
 export function countProblems(problems: Problem[]): ProblemCounts {

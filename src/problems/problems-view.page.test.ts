@@ -9,17 +9,29 @@ declare global {
   var view: problemsView.ProblemsView
   var opened: unknown[][]
   var counts: unknown
+  var addedLines: number | undefined
 }
 
 const page = await openPageWith('problems/problems-view')
 await page.evaluate(() => {
   window.view = createProblemsView({
     isOpen: (uri) => !uri.includes('elsewhere'),
-    openLocation: (...place) => void opened.push(place),
-    openBuildLocation: (...place) => void opened.push(['build', ...place]),
+    openLocation: async (...place) => void opened.push(place),
+    openBuildLocation: async (...place) => void opened.push(['build', ...place]),
     onCounts: ({ errors, warnings, others }) => {
       window.counts = [errors, warnings, others]
     },
+    movedLines: {
+      atPresentLine: (finding) => ({
+        ...finding,
+        line: finding.line && finding.line + (window.addedLines ?? 0),
+      }),
+      follow:
+        (_uri, { line }) =>
+        () =>
+          line,
+    },
+    markBuildProblems() {},
   })
   view.element.style.height = '200px'
   document.body.replaceChildren(view.element)
@@ -134,6 +146,55 @@ test('build problems, tasks and problems of referenced modules are listed separa
     ['build', 'Z.xml', null, null, false],
     ['build', 'Z.xml', 7, null, false],
   ])
+})
+
+test('F8 follows the list, in which a finding is listed once and moves with its text', async () => {
+  const next = async (step: 1 | -1 = 1) => {
+    await page.evaluate((step) => view.openNext(step), step)
+    return page.evaluate(() => opened.at(-1)!.slice(-4, -1).join())
+  }
+  const [one, two] = ['file:///c%3A/aot/a/One.xpp', 'file:///c%3A/aot/a/Two.xpp']
+  await build([
+    { severity: 'warning', message: 'late', file: one, line: 2 },
+    { severity: 'error', message: 'live, too', file: one, line: 8, column: 5 },
+    { severity: 'error', message: 'bad', file: two, line: 3 },
+    { severity: 'error', message: 'no file' },
+  ])
+  expect([await next(), await next()]).toEqual([`${one},8,5`, `${one},2,`])
+  await publish('a/One.xpp', [7, 1, 'wrong'])
+  expect(await summary()).toBe('3 errors, 1 warning')
+  expect([await next(), await next(), await next(), await next(-1)]).toEqual([
+    `${two},3,`,
+    `${one},8,5`,
+    `${one},2,`,
+    `${one},8,5`,
+  ])
+  await page.evaluate((uri) => {
+    window.addedLines = 3
+    view.updateBuildProblems(uri)
+    delete window.addedLines
+  }, two)
+  expect(await rows()).toContain('× bad [Ln 6, Col 1]')
+})
+
+test('the row under the pointer stays there while others are added or removed above it', async () => {
+  await publish('a/Two.xpp', [0, 1, 'wrong'], [5, 1, 'target'])
+  const target = (await page.$('.problem ::-p-text(target)'))!
+  await target.hover()
+  const top = () =>
+    page.$$eval('.problem', (rows) =>
+      Math.round(rows.find((row) => row.textContent.includes('target'))!.getBoundingClientRect().top),
+    )
+  const before = await top()
+  await publish('a/One.xpp', [0, 2, 'odd'], [1, 2, 'odd'])
+  const tops = [await top()]
+  await publish('a/Two.xpp', [5, 1, 'target'])
+  tops.push(await top())
+  await publish('a/One.xpp')
+  tops.push(await top())
+  expect(tops).toEqual([before, before, before])
+  await page.mouse.move(0, 500)
+  expect(await top()).toBeLessThan(before)
 })
 
 test('arrow keys keep the focused row below the sticky file row, and Enter opens it', async () => {

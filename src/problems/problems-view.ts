@@ -6,13 +6,17 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { onPageEvent } from '../dom/page-events'
 import { rowText } from '../dom/shown-text'
+import { normalizeUri } from '../editor/file-uri'
+import type { MovedLines } from '../editor/moved-lines'
 import { uriLabelParts } from '../editor/uri-label'
 import { fileRow } from '../widgets/file-row'
+import { createPointedRowKeeper } from '../widgets/keep-pointed-row'
 import { opensDocument } from '../widgets/open-row'
 import { rowGroup, rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import {
   addCounts,
+  compareProblems,
   countProblems,
   locationText,
   type Problem,
@@ -22,19 +26,24 @@ import {
   problemText,
   sortProblems,
   summaryText,
+  withoutLive,
 } from './problem'
 
 interface ProblemsHost {
   /** Whether the document is open in this window. Diagnostics for other documents are ignored. */
   isOpen(uri: string): boolean
-  openLocation(uri: string, line: number, column: number, takesFocus: boolean): void
-  /** Line and column as the build gave them. */
+  openLocation(uri: string, line: number, column: number, takesFocus: boolean): Promise<void>
+  /** Without a line if the build gave none. */
   openBuildLocation(
     file: string,
     line: number | undefined,
     column: number | undefined,
     takesFocus: boolean,
-  ): void
+  ): Promise<void>
+  /** The edits since a build has read a file, or since a position was opened, move lines. */
+  movedLines: Pick<MovedLines, 'atPresentLine' | 'follow'>
+  /** Marks what the last builds have found in a document, in place of its former marks. */
+  markBuildProblems(uri: string, problems: readonly Problem[]): void
   /** Called after every change. */
   onCounts(counts: ProblemCounts): void
 }
@@ -44,15 +53,38 @@ export interface ProblemsView {
   focus(): void
   /** Removes a closed document's diagnostics, which may refer to text that was never saved. */
   closeDocument(uri: string): void
+  /** Call this when a document was opened, or when its lines have moved. */
+  updateBuildProblems(uri: string): void
+  /** Opens the problem after the one that was opened last, or before it. After the last one comes the first. */
+  openNext(step: 1 | -1): Promise<void>
 }
 
 interface DocumentGroup {
   uri: string
   /** The sort key: file name, then folder. */
   order: string[]
-  size: number
-  counts: ProblemCounts
+  problems: Problem[]
   element: HTMLElement
+}
+
+/** The findings of the last builds in one file. */
+interface BuildGroup {
+  /** The normalized URI, or what the build has reported in its place. */
+  uri: string
+  file: string
+  /** As the build has reported them. */
+  found: Problem[]
+  /** In display order, with their present lines, and without those that the language server reports. */
+  problems: Problem[]
+  element: HTMLElement
+}
+
+/** Where a problem is in the list, also after it was mended. */
+interface OpenedProblem {
+  isOfBuild: boolean
+  order: string[]
+  problem: Problem
+  currentLine(): number
 }
 
 type OpenProblem = (problem: Problem, takesFocus: boolean) => void
@@ -69,14 +101,17 @@ const { compare } = new Intl.Collator()
 export function createProblemsView(host: ProblemsHost): ProblemsView {
   /** In display order. A document without diagnostics has no group. */
   let documents: DocumentGroup[] = []
-  let buildCounts = countProblems([])
-  let taskCount = 0
+  let buildGroups: BuildGroup[] = []
+  let tasks: BuildTask[] = []
+  let lastOpened: OpenedProblem | undefined
 
   const summary = h('div', { className: 'problems-summary', role: 'status' })
   const documentList = h('div')
   const buildList = h('div')
-  const list = h('div', { className: 'problems-list' }, documentList, buildList)
+  const taskList = h('div')
+  const list = h('div', { className: 'problems-list' }, documentList, buildList, taskList)
   addRowKeys(list)
+  const keepPointedRow = createPointedRowKeeper(list, '.problem')
 
   bridge.lsp.onDiagnostics((published) => {
     if (!isRecord(published) || typeof published.uri !== 'string') return
@@ -91,14 +126,25 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     element: h('div', { className: 'problems-view' }, summary, list),
     focus: () => list.focus(),
     closeDocument: (uri) => update(() => showDocument(uri, [])),
+    updateBuildProblems(uri) {
+      const isInTasks = tasks.some(({ file }) => file && normalizeUri(file) === uri)
+      if (!isInTasks && !buildGroups.some((group) => group.uri === uri)) return
+      update(() => {
+        updateBuildGroup(uri)
+        if (isInTasks) showTasks()
+      })
+    },
+    openNext,
   }
 
   function update(change: () => void) {
-    keepRowFocus(list, change)
-    const counts = documents.reduce((sum, document) => addCounts(sum, document.counts), buildCounts)
-    summary.textContent = summaryText(counts, taskCount)
+    keepPointedRow(() => keepRowFocus(list, change))
+    const counts = [...documents, ...buildGroups]
+      .map(({ problems }) => countProblems(problems))
+      .reduce(addCounts, countProblems([]))
+    summary.textContent = summaryText(counts, tasks.length)
     // Hide the list if the only problems are in referenced modules.
-    list.hidden = counts.errors + counts.warnings + counts.others + taskCount === 0
+    list.hidden = counts.errors + counts.warnings + counts.others + tasks.length === 0
     host.onCounts(counts)
   }
 
@@ -107,49 +153,109 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     const old = documents.find((document) => document.uri === uri)
     old?.element.remove()
     documents = documents.filter((document) => document !== old)
-    if (diagnostics.length === 0) return
+    if (diagnostics.length > 0) addDocument(uri, diagnostics, old !== undefined)
+    updateBuildGroup(uri)
+  }
 
+  function addDocument(uri: string, diagnostics: XppDiagnostic[], isUpdate: boolean) {
     const problems = sortProblems(diagnostics.map((diagnostic) => problemOfDiagnostic(uri, diagnostic)))
     // Rows that replace existing ones may be on screen, where deferring them would flicker.
-    const eagerRows = old ? EAGER_ROWS : EAGER_ROWS - documents.reduce((sum, { size }) => sum + size, 0)
-    const open: OpenProblem = ({ line = 1, column = 1 }, takesFocus) =>
-      host.openLocation(uri, line, column, takesFocus)
-    const element = fileGroup(uri, problems, open, eagerRows)
+    const eagerRows = isUpdate
+      ? EAGER_ROWS
+      : EAGER_ROWS - documents.reduce((sum, document) => sum + document.problems.length, 0)
     const { label, folder } = uriLabelParts(uri)
     const order = [label, folder]
+    const element = fileGroup(
+      uri,
+      problems,
+      (problem, takesFocus) => void openProblem({ isOfBuild: false, order, problem }, takesFocus),
+      eagerRows,
+    )
     const next = documents.find((document) => compareOrder(document.order, order) > 0)
     documentList.insertBefore(element, next?.element ?? null)
     const index = next ? documents.indexOf(next) : documents.length
-    documents.splice(index, 0, {
-      uri,
-      order,
-      size: problems.length,
-      counts: countProblems(problems),
-      element,
-    })
+    documents.splice(index, 0, { uri, order, problems, element })
   }
 
-  function showBuild(diagnostics: BuildDiagnostic[], tasks: BuildTask[]) {
+  function showBuild(diagnostics: BuildDiagnostic[], newTasks: BuildTask[]) {
     const isEnvironment = ({ scope }: BuildDiagnostic) => scope === 'environment'
     const environment = diagnostics.filter(isEnvironment).map(problemOfBuild)
     const counted = diagnostics.filter((diagnostic) => !isEnvironment(diagnostic)).map(problemOfBuild)
-    buildCounts = countProblems(counted)
-    taskCount = tasks.length
+    const former = buildGroups
 
-    const byFile = Map.groupBy(sortProblems(counted), ({ file }) => file || NO_LOCATION)
+    const byFile = Map.groupBy(counted, ({ file }) => file || NO_LOCATION)
     buildList.replaceChildren()
     if (diagnostics.length > 0) buildList.append(sectionRow('BUILD'))
     let eagerRows = EAGER_ROWS
-    for (const [file, problems] of [...byFile].sort(([a], [b]) => compare(a, b))) {
-      buildList.append(fileGroup(file, problems, openBuildLocation, eagerRows))
-      eagerRows -= problems.length
-    }
+    buildGroups = [...byFile]
+      .sort(([a], [b]) => compare(a, b))
+      .map(([file, found]) => {
+        const group: BuildGroup = { uri: normalizeUri(file), file, found, problems: [], element: h('div') }
+        buildList.append(group.element)
+        fillBuildGroup(group, eagerRows)
+        eagerRows -= found.length
+        return group
+      })
+    const marked = new Set(buildGroups.map(({ uri }) => uri))
+    for (const { uri } of former) if (!marked.has(uri)) host.markBuildProblems(uri, [])
     if (environment.length > 0) buildList.append(environmentGroup(environment))
-    if (tasks.length > 0) buildList.append(sectionRow('TASKS'), ...rowGroups(tasks, taskRow, EAGER_ROWS))
+    tasks = newTasks
+    showTasks()
+  }
+
+  function updateBuildGroup(uri: string) {
+    for (const group of buildGroups) if (group.uri === uri) fillBuildGroup(group, EAGER_ROWS)
+  }
+
+  function fillBuildGroup(group: BuildGroup, eagerRows: number) {
+    const { uri, file, found } = group
+    const live = documents.find((document) => document.uri === uri)?.problems ?? []
+    group.problems = withoutLive(sortProblems(found.map(host.movedLines.atPresentLine)), live)
+    const open: OpenProblem = (problem, takesFocus) =>
+      void openProblem({ isOfBuild: true, order: [file], problem }, takesFocus)
+    group.element.replaceChildren(
+      ...(group.problems.length > 0 ? [fileGroup(file, group.problems, open, eagerRows)] : []),
+    )
+    host.markBuildProblems(uri, group.problems)
+  }
+
+  function showTasks() {
+    const rows = rowGroups(tasks.map(host.movedLines.atPresentLine), taskRow, EAGER_ROWS)
+    taskList.replaceChildren(...(tasks.length > 0 ? [sectionRow('TASKS'), ...rows] : []))
+  }
+
+  async function openNext(step: 1 | -1) {
+    const all = [
+      ...documents.flatMap(({ order, problems }) =>
+        problems.map((problem) => ({ isOfBuild: false, order, problem })),
+      ),
+      ...buildGroups.flatMap(({ file, problems }) =>
+        problems.map((problem) => ({ isOfBuild: true, order: [file], problem })),
+      ),
+    ].filter(({ problem }) => problem.file)
+    const inOrder = step > 0 ? all : all.reverse()
+    const last = lastOpened && {
+      ...lastOpened,
+      problem: { ...lastOpened.problem, line: lastOpened.currentLine() },
+    }
+    const next = inOrder.find((place) => last && comparePlaces(place, last) * step > 0) ?? inOrder[0]
+    if (next) await openProblem(next, true)
+  }
+
+  function openProblem(place: Omit<OpenedProblem, 'currentLine'>, takesFocus: boolean) {
+    const { file = '', line, column } = place.problem
+    const position = { line: line ?? 1, column: column ?? 1 }
+    lastOpened = { ...place, currentLine: host.movedLines.follow(normalizeUri(file), position) }
+    return place.isOfBuild
+      ? host.openBuildLocation(file, line, column, takesFocus)
+      : host.openLocation(file, position.line, position.column, takesFocus)
   }
 
   function taskRow(task: BuildTask) {
-    const open = task.file ? (takesFocus: boolean) => openBuildLocation(task, takesFocus) : undefined
+    const { file, line, column } = task
+    const open = file
+      ? (takesFocus: boolean) => void host.openBuildLocation(file, line, column, takesFocus)
+      : undefined
     return row(
       ['☐', 'hint'],
       `${task.message} (todo: ${task.source})`,
@@ -158,19 +264,20 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
       open,
     )
   }
-
-  function openBuildLocation(
-    { file, line, column }: Pick<Problem, 'file' | 'line' | 'column'>,
-    takesFocus: boolean,
-  ) {
-    if (file) host.openBuildLocation(file, line, column, takesFocus)
-  }
 }
 
 const listOf = <T>(value: unknown): T[] => (Array.isArray(value) ? value : [])
 
-const compareOrder = ([name, folder]: string[], [otherName, otherFolder]: string[]) =>
-  compare(name!, otherName!) || compare(folder!, otherFolder!)
+const compareOrder = ([name, folder = '']: string[], [otherName, otherFolder = '']: string[]) =>
+  compare(name!, otherName!) || compare(folder, otherFolder)
+
+type Place = Pick<OpenedProblem, 'isOfBuild' | 'order' | 'problem'>
+
+/** Compares by the place in the list. */
+const comparePlaces = (a: Place, b: Place) =>
+  Number(a.isOfBuild) - Number(b.isOfBuild) ||
+  compareOrder(a.order, b.order) ||
+  compareProblems(a.problem, b.problem)
 
 const sectionRow = (title: string) => h('div', { className: 'problems-section' }, title)
 

@@ -8,6 +8,7 @@ import { createMenus } from '../commands/menus'
 import * as monaco from '../editor/code-editor'
 import { createEditorGroups, type EditorGroup } from '../editor/editor-groups'
 import { pathToFileUri } from '../editor/file-uri'
+import { trackMovedLines } from '../editor/moved-lines'
 import { createDocuments } from '../files/documents'
 import { createFileOpener } from '../files/file-opener'
 import { createSaving } from '../files/saving'
@@ -45,11 +46,12 @@ export function createWorkbench(): Workbench {
   })
   const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
   const documents = createDocuments()
+  const movedLines = trackMovedLines(monaco, documents)
   const saving = createSaving(documents, { monaco, editorGroups, opener })
   const languageDocuments = createLanguageDocuments()
 
   const menus = createMenus()
-  const buildDrawer = createBuildDrawer({ layout, opener, menus })
+  const buildDrawer = createBuildDrawer({ layout, opener, menus, movedLines })
   const commands = createCommandRegistry()
   registerBuiltinCommands(commands, { editorGroups, menus })
 
@@ -64,6 +66,7 @@ export function createWorkbench(): Workbench {
     keyChords,
     editorGroups,
     documents,
+    movedLines,
     saving,
     opener,
     recentFiles,

@@ -4,6 +4,7 @@ import type { CommandRegistry } from '../commands/command-registry'
 import type { KeyChords } from '../commands/key-chords'
 import type { Menus } from '../commands/menus'
 import type { EditorGroups } from '../editor/editor-groups'
+import type { MovedLines } from '../editor/moved-lines'
 import type { Documents } from '../files/documents'
 import type { FileOpener } from '../files/file-opener'
 import type { Saving } from '../files/saving'
@@ -30,6 +31,7 @@ export interface Workbench {
   keyChords: KeyChords
   editorGroups: EditorGroups
   documents: Documents
+  movedLines: MovedLines
   saving: Saving
   opener: FileOpener
   recentFiles: RecentFiles
