@@ -14,7 +14,6 @@ import { typeLabel } from './type-label'
 /** Limits the project items so that they don't crowd out the rest of the menu. */
 const MAX_MENU_PROJECTS = 8
 const EXTENSIBLE_TYPES = ['AxClass', 'AxTable']
-const TYPES_WITHOUT_GENERATOR = ['AxEnum', 'AxEdt', 'AxForm', 'AxMenu']
 
 export function createExtensionRow(
   element: IndexElementRow,
@@ -25,16 +24,12 @@ export function createExtensionRow(
   const project = `"${projectName ?? model}"`
   const label = 'Create Extension in Project'
 
-  if (TYPES_WITHOUT_GENERATOR.includes(type))
+  if (!EXTENSIBLE_TYPES.includes(type))
     return {
       label: model ? `${label} ${project}` : label,
       enabled: false,
-      tooltip: `a ${typeLabel(type).word} extension can't be generated`,
+      tooltip: `extensions of type ${typeLabel(type).word} can't be created here`,
     }
-  if (!EXTENSIBLE_TYPES.includes(type)) {
-    const reason = `no extension type for ${type}`
-    return { label: `${label} — ${reason}`, enabled: false, tooltip: reason }
-  }
   if (!model)
     return {
       label: `${label} (no active project — create/select one in the Projects view)`,
