@@ -63,7 +63,7 @@ test.each<[Partial<BuildState>, string]>([
   expect(await rows()).toEqual([text])
 })
 
-test('Enter builds the active package, a typed one, or the same again', async () => {
+test('Enter builds the active package, a typed one, the same again, or that of a new model', async () => {
   const unavailable = finished({ available: false, unavailableReason: 'no xppc' })
   await openDialog(unavailable)
   expect(await chosen()).toEqual(['C'])
@@ -86,6 +86,12 @@ test('Enter builds the active package, a typed one, or the same again', async ()
     { modules: ['C'], options },
     { modules: ['A', 'C'], options },
   ])
+
+  const detail = { model: 'New', packageFolder: 'Alt' }
+  await page.evaluate((detail) => dispatchEvent(new CustomEvent('xpp:model-created', { detail })), detail)
+  await openDialog(unavailable)
+  expect(await chosen()).toEqual(['Alt'])
+  await page.keyboard.press('Escape')
 })
 
 test('a running build shows the OUTPUT tab, and a double click on "Output" hides the panel', async () => {
