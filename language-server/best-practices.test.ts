@@ -32,7 +32,10 @@ test.each([
   const tree = parseXpp(source)
   const start = tree.lines.positionAt(source.indexOf(text))
   const end = tree.lines.positionAt(source.indexOf(text) + text.length)
-  expect(bestPracticeDiagnostics(tree)).toEqual([{ code, message, severity: 'warning', start, end }])
+  const isPrescribed = (method: string) => method === 'insert'
+  expect(bestPracticeDiagnostics(tree, isPrescribed)).toEqual([
+    { code, message, severity: 'warning', start, end },
+  ])
 })
 
 test.each([
@@ -43,6 +46,7 @@ test.each([
   ['a label', inMethod('info("@DemoFleet:Done"); warning(\'@SYS12345\');')],
   ['next inside a condition', extension('void insert() { if (a) { next insert(); } }')],
   ['a method without a body', extension('void insert();')],
+  ['a new method of an extension', extension('void log() { this.x(); }')],
   ['no extension', inMethod('this.x();')],
   [
     'an event handler',
@@ -58,8 +62,9 @@ test.each([
 ])('%s is not reported', (_name, source) => expect(bestPracticeDiagnostics(parseXpp(source))).toEqual([]))
 
 test('findings are grouped by rule', () => {
-  const source = extension('void Insert() { info("x"); }')
-  expect(bestPracticeDiagnostics(parseXpp(source)).map(({ code }) => code)).toEqual([
+  const source = extension('void Insert() { info("x"); } void remove() { }')
+  const isPrescribed = (method: string) => method === 'remove'
+  expect(bestPracticeDiagnostics(parseXpp(source), isPrescribed).map(({ code }) => code)).toEqual([
     'use-labels',
     'coc-missing-next',
     'naming-convention',

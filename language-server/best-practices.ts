@@ -25,24 +25,48 @@ export const RULE_ONE_METHOD: Rule = { code: 'one-method-per-source', severity: 
 
 const DIAG_FUNCTIONS = new Set(['info', 'warning', 'error'])
 
-/** Whether the class has to have a method with this name, because of a type that it extends or implements. */
-export type IsPrescribed = (method: string, type: XppNode) => boolean
+/** Whether a type that the class extends or implements has a method with this name. Undefined without an index. */
+export type IsPrescribed = (method: string, type: XppNode) => boolean | undefined
+
+/** The section of an element file that a tree was parsed from. */
+interface Section {
+  kind: 'declaration' | 'method'
+  /** The element's class, from its declaration. */
+  ownType: XppNode | undefined
+}
 
 /** Returns the findings of all rules, grouped by rule and in source order within each. Their number is limited. */
 export function bestPracticeDiagnostics(
   tree: XppTree,
   isPrescribed: IsPrescribed = () => false,
+  section?: Section,
 ): BestPracticeFinding[] {
   const findings: BestPracticeFinding[] = []
   for (const check of [checkOneMethod, checkLabels, checkMissingNext, checkNaming]) {
-    for (const found of check(tree, isPrescribed))
+    for (const found of check(tree, isPrescribed, section))
       if (findings.push(found) === MAX_DIAGNOSTICS) return findings
   }
   return findings
 }
 
 /** An element file has one method in each `<Source>`; all others are unknown outside it. */
-function* checkOneMethod(tree: XppTree): Generator<BestPracticeFinding> {
+function* checkOneMethod(
+  tree: XppTree,
+  _isPrescribed: IsPrescribed,
+  section?: Section,
+): Generator<BestPracticeFinding> {
+  if (section?.kind === 'declaration') {
+    for (const method of tree.root.descendants('method_declaration')) {
+      const name = method.field('name')
+      if (!name || name.isMissing) continue
+      yield finding(
+        RULE_ONE_METHOD,
+        name,
+        `Method '${name.text}' is unknown in <Declaration>; it needs a <Method> in <Methods>`,
+      )
+    }
+    return
+  }
   const [shell] = tree.root.childrenOfType('class_declaration')
   if (shell?.field('name')?.text !== SHELL_NAME) return
   const methods = [...shell.descendants('method_declaration')]
@@ -71,13 +95,21 @@ function* checkLabels(tree: XppTree): Generator<BestPracticeFinding> {
   }
 }
 
-function* checkMissingNext(tree: XppTree): Generator<BestPracticeFinding> {
+/** Only a method that the extended type has, too, is a wrapper; all others are new. */
+function* checkMissingNext(
+  tree: XppTree,
+  isPrescribed: IsPrescribed,
+  section?: Section,
+): Generator<BestPracticeFinding> {
+  if (section?.kind === 'declaration') return
   for (const type of tree.root.descendants('class_declaration')) {
-    if (!some(type.descendants('attribute'), (attribute) => attribute.text.includes('ExtensionOf('))) continue
+    const owner = section?.ownType ?? type
+    if (!owner.childrenOfType('attribute').some(({ text }) => text.includes('ExtensionOf('))) continue
     for (const method of type.descendants('method_declaration')) {
       const body = method.field('body')
-      if (!body || some(body.descendants('next_expression'), () => true)) continue
-      const name = method.field('name')?.text ?? '(anonymous)'
+      const name = method.field('name')?.text
+      if (!body || !name || some(body.descendants('next_expression'), () => true)) continue
+      if (!isPrescribed(name, owner)) continue
       yield finding(
         RULE_COC_MISSING_NEXT,
         method,
@@ -101,7 +133,7 @@ function* checkNaming(tree: XppTree, isPrescribed: IsPrescribed): Generator<Best
       const attributes = declaration.childrenOfType('attribute')
       const isHandler = attributes.some(({ text }) => readSubscription(text) !== null)
       const type = declaration.closest('class_declaration')
-      if (/^[A-Z]/.test(name.text) && !isHandler && !(type && isPrescribed(name.text, type))) {
+      if (/^[A-Z]/.test(name.text) && !isHandler && !(type && isPrescribed(name.text, type) !== false)) {
         yield finding(RULE_NAMING_CONVENTION, name, `Method '${name.text}' should be camelCase`)
       }
     } else if (/^[a-z]/.test(name.text)) {

@@ -4,11 +4,15 @@ import { createHierarchy, headerIn } from './declaring-type'
 import { isSameName } from './members'
 import type { WorkspaceIndex } from './workspace'
 
-/** Whether a class can't choose the name of its method, because a type that it extends or implements declares it. */
-export function isPrescribedMethod(workspace: WorkspaceIndex | null, type: XppNode, method: string): boolean {
+/** Whether a type that the class extends or implements declares the method. Undefined if that isn't known. */
+export function isPrescribedMethod(
+  workspace: WorkspaceIndex | null,
+  type: XppNode,
+  method: string,
+): boolean | undefined {
   const { bases, extended } = headerIn(type)
   const direct = extended ? [extended, ...bases] : bases
-  if (!workspace) return direct.length > 0
+  if (!workspace) return direct.length > 0 ? undefined : false
   const { headerOf, withAncestors } = createHierarchy(workspace)
   const declaring = findMethods(workspace.index, method).filter(({ name }) => name === method)
   return direct.some((base) =>

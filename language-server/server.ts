@@ -185,7 +185,7 @@ export function startServer(connection: Connection): void {
   }
 
   const isPrescribed: IsPrescribed = (method, type) =>
-    withFallback('naming rules', true, () => isPrescribedMethod(workspace, type, method))
+    withFallback('naming rules', undefined, () => isPrescribedMethod(workspace, type, method))
 
   documents.onDidChangeContent(({ document }) => {
     const { uri, version } = document

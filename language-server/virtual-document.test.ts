@@ -57,6 +57,19 @@ describe('regions', () => {
   ])('%s', (_name, xml, texts) => expect(extractXppRegions(xml).map(({ text }) => text)).toEqual(texts))
 })
 
+test('in an element file, wrappers are checked in <Methods>, and methods in <Declaration> are reported', () => {
+  const xml = axClass('void insert() { }', 'void added() { }').replace(
+    'public class Demo\n{',
+    '[ExtensionOf(tableStr(DemoTable))]\nfinal class Demo_Extension\n{ void update() { }',
+  )
+  const isWrapper = (method: string) => method !== 'added'
+  const findings = diagnosticsFromVirtual(createVirtualXppDocument(xml, parser), isWrapper)
+  expect(findings.flatMap(({ bestPractices }) => bestPractices.map(({ message }) => message))).toEqual([
+    "Method 'update' is unknown in <Declaration>; it needs a <Method> in <Methods>",
+    "CoC method 'insert' never calls next — it breaks the chain for this method",
+  ])
+})
+
 test('a second method in one <Source> gets a warning, in every type of element', () => {
   const message =
     "Method 'go' needs a <Method> of its own; only the first method of a <Source> is known @ 20: go()"

@@ -1,5 +1,5 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
-import type { XppTree } from '@tarn-forge/xpp-parser'
+import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { Range } from 'vscode-languageserver/node'
 import {
   computeDiagnostics,
@@ -83,17 +83,18 @@ export function diagnosticsFromVirtual(
     const found = diagnosticsOfRegion(
       document,
       parsed,
-      (method) => ownType !== undefined && isPrescribed(method, ownType),
+      (method) => (ownType ? isPrescribed(method, ownType) : false),
+      ownType,
     )
     count += found.syntax.length + found.bestPractices.length
     return found
   })
 }
 
-/** Finds the methods that share a `<Source>` with another, in elements whose code isn't checked for anything else. */
+/** Finds the methods that have no `<Source>` of their own, in elements whose code isn't checked for anything else. */
 export function extraMethodsIn(xmlText: string, parser: XppParser): BestPracticeFinding[] {
-  const document = createVirtualXppDocument(xmlText, parser, undefined, ({ text }) =>
-    hasCodeAfterMethod(text),
+  const document = createVirtualXppDocument(xmlText, parser, undefined, ({ kind, text }) =>
+    kind === 'declaration' ? /\{.*\(/s.test(text) : hasCodeAfterMethod(text),
   )
   return diagnosticsFromVirtual(document).flatMap(({ bestPractices }) =>
     bestPractices.filter(({ code }) => code === RULE_ONE_METHOD.code),
@@ -108,13 +109,19 @@ function hasCodeAfterMethod(text: string): boolean {
   return at !== -1 && text.slice(at + end.length).trim() !== ''
 }
 
-function diagnosticsOfRegion(document: VirtualXppDocument, parsed: ParsedRegion, isPrescribed: IsPrescribed) {
+function diagnosticsOfRegion(
+  document: VirtualXppDocument,
+  parsed: ParsedRegion,
+  isPrescribed: IsPrescribed,
+  ownType: XppNode | undefined,
+) {
+  const section = { kind: parsed.region.kind, ownType }
   return {
     syntax: computeDiagnostics(parsed.tree).flatMap((diagnostic) => {
       const range = syntaxRangeInXml(document, parsed, diagnostic)
       return range ? { ...diagnostic, ...range } : []
     }),
-    bestPractices: bestPracticeDiagnostics(parsed.tree, isPrescribed).flatMap((found) => {
+    bestPractices: bestPracticeDiagnostics(parsed.tree, isPrescribed, section).flatMap((found) => {
       const range = document.mapRangeToXml(parsed, found)
       return range ? { ...found, ...range } : []
     }),
