@@ -5,7 +5,7 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { expect, test } from 'vitest'
 import { startApplication } from '../testing/application'
-import { dialogShows } from '../testing/dialog-shows'
+import { dialogCloses, dialogShows } from '../testing/dialog-shows'
 
 const { root, env, iisreset, pac } = installToolchain()
 const dataFolder = tempFolder()
@@ -33,6 +33,7 @@ test('closing the last window asks during a deploy, which is then recorded as in
   await close()
   await dialogShows(page, 'Still running:\\nDeploy DemoFleet to this machine')
   await page.keyboard.press('Escape')
+  await dialogCloses(page)
   expect(await pages()).toHaveLength(1)
   await close()
   await dialogShows(page, 'Close Anyway', 'Cancel')
