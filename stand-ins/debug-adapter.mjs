@@ -39,6 +39,8 @@ let line = 0
 let seq = 0
 let timer
 let isInitialized = false
+/** After a pause, the program stands in code whose file doesn't exist. */
+let isInKernel = false
 let respondToLaunch
 
 const handlers = {
@@ -69,7 +71,10 @@ const handlers = {
   threads: (_args, respond) => respond({ threads: [{ id: THREAD_ID, name: 'main' }] }),
   stackTrace(_args, respond) {
     const top = { id: 1, name: lines[line - 1]?.trim() || 'run', line, column: 1, source: { path: program } }
-    respond({ stackFrames: [top, { id: 2, name: 'main', line: 1, column: 1 }] })
+    const kernel = { id: 3, name: 'wait', line: 1, column: 1, source: { path: `${program}.missing` } }
+    respond({
+      stackFrames: [...(isInKernel ? [kernel] : []), top, { id: 2, name: 'main', line: 1, column: 1 }],
+    })
   },
   continue(_args, respond) {
     respond()
@@ -143,6 +148,7 @@ function advance() {
 
 function stop(reason) {
   clearInterval(timer)
+  isInKernel = reason === 'pause'
   sendEvent('stopped', { reason, threadId: THREAD_ID })
 }
 

@@ -15,6 +15,8 @@ export interface DapTransport {
 }
 
 const SEPARATOR = '\r\n\r\n'
+/** What precedes it without a separator is text that the adapter printed, and may be of any length. */
+const MAX_HEADER_LENGTH = 4096
 const LOGGED_HEADER_LENGTH = 120
 
 export function createDapTransport(
@@ -31,6 +33,8 @@ export function createDapTransport(
   let bufferedBytes = 0
   /** The declared length of the body that comes next; undefined while reading headers. */
   let bodyLength: number | undefined
+  /** Text with blank lines looks like thousands of bad headers; only the first one in a row is logged. */
+  let isSkipping = false
 
   input.on('data', (chunk: Buffer) => {
     if (state === 'disposed') return
@@ -65,7 +69,7 @@ export function createDapTransport(
       const bytes = chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks, bufferedBytes)
       if (bodyLength === undefined) {
         const headerEnd = bytes.indexOf(SEPARATOR)
-        if (headerEnd < 0) return keep(bytes)
+        if (headerEnd < 0) return keep(bytes.subarray(-MAX_HEADER_LENGTH))
         keep(bytes.subarray(headerEnd + SEPARATOR.length))
         bodyLength = declaredLength(bytes.toString('ascii', 0, headerEnd))
       } else {
@@ -85,9 +89,10 @@ export function createDapTransport(
   function declaredLength(headers: string) {
     // Not anchored: plain text that the adapter printed may precede the header.
     const digits = /Content-Length:\s*(\d+)/i.exec(headers)?.[1]
-    if (digits !== undefined) return Number(digits)
-    log(`[dap] malformed frame headers: ${headers.slice(0, LOGGED_HEADER_LENGTH)}`)
-    return undefined
+    if (digits === undefined && !isSkipping)
+      log(`[dap] malformed frame headers: ${headers.slice(0, LOGGED_HEADER_LENGTH)}`)
+    isSkipping = digits === undefined
+    return digits === undefined ? undefined : Number(digits)
   }
 
   function deliver(body: Buffer) {

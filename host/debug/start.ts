@@ -5,6 +5,7 @@ import { resolveAdapterSpec } from './adapter-spec'
 import { createBreakpointStore } from './breakpoint-store'
 import type { DebugStateSnapshot } from './channels'
 import { createDebugSessionService } from './debug-session-service'
+import { createEventBatcher } from './event-batcher'
 
 /** Starts the breakpoint store and the debug session service. */
 export function startDebugService(
@@ -21,13 +22,15 @@ export function startDebugService(
     return result
   })
 
+  const events = createEventBatcher((event) => router.broadcast('debug:event', event))
   const service = createDebugSessionService({
     log,
     operations,
     logLine,
     storedBreakpoints: () => breakpoints.snapshot().files,
-    onEvent: (event) => router.broadcast('debug:event', event),
+    onEvent: events.push,
     onState(state) {
+      events.flush()
       router.broadcast('debug:state', state)
       updateDebugMenuState(state)
     },

@@ -13,7 +13,14 @@ import { isDialogOpen } from '../widgets/modal-dialog'
 import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
 import type { BreakpointManager } from './breakpoint-manager'
-import { DEFAULT_THREAD_ID, firstThreadOf, framesOf, outputOf, stoppedThreadOf } from './dap-messages'
+import {
+  type CallFrame,
+  DEFAULT_THREAD_ID,
+  firstThreadOf,
+  framesOf,
+  outputOf,
+  stoppedThreadOf,
+} from './dap-messages'
 import type { DebugActions, DebugPanel } from './debug-panel'
 import { createStopLine } from './stop-line'
 
@@ -216,17 +223,31 @@ export function createDebugController(
     if (!result.ok) return writeError(`stackTrace failed: ${result.reason}`)
     const frames = framesOf(result.body)
     showFrames(frames)
-    const [top] = frames
-    if (!top?.path) return
-    const uri = pathToFileUri(await opener.documentPath(top.path))
+    const shown = await firstWithSource(frames)
+    if (!shown || !isCurrent()) return
+    const uri = pathToFileUri(await opener.documentPath(shown.path))
     if (!isCurrent()) return
-    if (isFollowing) await opener.openLocation(uri, top.line, top.column, undefined, isFocusFree)
-    if (isCurrent()) stopLine.show(uri, top.line)
+    if (isFollowing) await opener.openLocation(uri, shown.line, shown.column, undefined, isFocusFree)
+    if (isCurrent()) stopLine.show(uri, shown.line)
   }
 
   function writeError(text: string) {
     panel?.writeLine(text, true)
   }
+}
+
+/** The program often pauses in the runtime's own code, whose files aren't on this machine. */
+async function firstWithSource(frames: CallFrame[]) {
+  for (const { path, line, column } of frames) {
+    const exists =
+      path !== undefined &&
+      (await bridge.files.read(path).then(
+        () => true,
+        () => false,
+      ))
+    if (exists) return { path, line, column }
+  }
+  return undefined
 }
 
 /** False while the user types in a dialog or a field: the rest of the text would end up in the source. */
