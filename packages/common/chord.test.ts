@@ -23,9 +23,18 @@ test.each([
   // German: "/" is Shift+7, and the key beside the right Shift gives "-".
   ['Ctrl+/', press('ctrl shift', '/', 'Digit7'), true],
   ['Ctrl+/', press('ctrl', '-', 'Slash'), false],
+  // "^" is on the key of "`". "#" comments a line, so the key beside the left Shift is the backslash.
+  ['Ctrl+`', press('ctrl', 'Dead', 'Backquote'), true],
+  ['Ctrl+\\', press('ctrl', '#', 'Backslash'), false],
+  ['Ctrl+\\', press('ctrl', '<', 'IntlBackslash'), true],
   // Russian and French keyboards.
   ['Ctrl+S', press('ctrl', 'ы', 'KeyS'), true],
   ['Ctrl+0', press('ctrl', 'à', 'Digit0'), true],
+  ['Ctrl+1', press('ctrl', '&', 'Digit1'), true],
+  ['Ctrl+1', press('ctrl shift', '1', 'Digit1'), true],
+  ['Ctrl+6', press('ctrl', '-', 'Digit6'), true],
+  ['Ctrl+-', press('ctrl', '-', 'Digit6'), true],
+  ['Ctrl+Q', press('ctrl', 'a', 'KeyQ'), false],
   ['Esc', press('', 'Escape', 'Escape'), true],
 ])('%s against %o is %s', (chord, keyPress, expected) => {
   expect(matchesChord(keyPress, chord, false)).toBe(expected)

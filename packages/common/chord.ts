@@ -26,6 +26,20 @@ const NAMED_KEYS: Record<string, string> = {
   up: 'arrowup',
 }
 
+/**
+ * The symbols of all shortcuts. On Windows, a German "#" has the virtual key code of "/", so the code editor comments
+ * lines with it.
+ */
+const SHORTCUT_SYMBOLS = ',/\\`=+-#'
+/** Keyboards with a further key beside the left Shift have "#" or "*" in the place of the backslash. */
+const CHARACTERS_BY_CODE: Record<string, string> = {
+  Backquote: '`',
+  Backslash: '\\',
+  IntlBackslash: '\\',
+  Comma: ',',
+  Slash: '/',
+}
+
 export const runsOnMac = /^Mac/.test(
   (globalThis as { navigator?: { platform?: string } }).navigator?.platform ?? '',
 )
@@ -39,14 +53,25 @@ export function matchesChord(press: KeyPress, chord: string, onMac = runsOnMac):
   if (command !== wanted.ctrl || other) return false
 
   const key = press.key.toLowerCase()
-  // Some keyboards need Shift for a symbol that others have on a key of its own, such as "/".
-  const isSymbol = /^[!-~]$/.test(wanted.key) && !/[a-z0-9]/.test(wanted.key)
-  if (press.shiftKey !== wanted.shift && !(isSymbol && press.shiftKey)) return false
-  if (key === wanted.key) return true
-  // Cyrillic, Greek and other keyboards, and Alt on macOS, produce other characters; match the physical key then.
-  const givesOtherLetter = key.length !== 1 ? key === 'dead' : key > '~'
-  return givesOtherLetter && /^(?:key|digit)(.)$/i.exec(press.code ?? '')?.[1]?.toLowerCase() === wanted.key
+  // Some keyboards need Shift for a symbol or digit that others have on a key of its own, such as "/" or "1".
+  const isShiftedSomewhere = /^[!-~]$/.test(wanted.key) && !/[a-z]/.test(wanted.key)
+  if (key === wanted.key) return press.shiftKey === wanted.shift || (isShiftedSomewhere && press.shiftKey)
+  if (press.shiftKey !== wanted.shift) return false
+  return !hasMeaning(key, wanted.key) && characterOn(press.code ?? '') === wanted.key
 }
+
+/**
+ * Whether the typed character counts, and not the physical key: it is a letter, a digit, a named key or a symbol of
+ * some shortcut. No shortcut is a digit alone, so a symbol typed by a digit's key never counts for that digit.
+ */
+function hasMeaning(key: string, wanted: string): boolean {
+  if (key.length !== 1) return key !== 'dead'
+  return /[a-z0-9 ]/.test(key) || (SHORTCUT_SYMBOLS.includes(key) && !/[0-9]/.test(wanted))
+}
+
+/** The character that a physical key types on a US keyboard. */
+const characterOn = (code: string) =>
+  /^(?:Key|Digit)(.)$/.exec(code)?.[1]?.toLowerCase() ?? CHARACTERS_BY_CODE[code]
 
 function parseChord(text: string): Chord {
   let chord = parsed.get(text)
