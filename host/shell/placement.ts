@@ -28,11 +28,14 @@ const DOT_SIZE = 10
 export function placeWindow(size: Size, { workArea, border }: Geometry, position = 0): Rectangle {
   const width = Math.min(size.width + border.width, workArea.width)
   const height = Math.min(size.height + border.height, workArea.height)
+  // A cascaded window mustn't reach below the task bar, which would hide its status bar.
+  const place = (start: number, available: number, length: number) =>
+    start + Math.min(Math.round((available - length) / 2) + position * CASCADE_OFFSET, available - length)
   return {
     width,
     height,
-    left: workArea.left + Math.round((workArea.width - width) / 2) + position * CASCADE_OFFSET,
-    top: workArea.top + Math.round((workArea.height - height) / 2) + position * CASCADE_OFFSET,
+    left: place(workArea.left, workArea.width, width),
+    top: place(workArea.top, workArea.height, height),
   }
 }
 
