@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
@@ -129,6 +129,9 @@ export function damagedDescriptorMessage(descriptorPath: string): string {
 export function mayBePackage(entry: FolderEntry): boolean {
   return !entry.isFile() && !entry.name.startsWith('.')
 }
+
+/** Some Windows drives can't resolve links, and have none. */
+export const realPathOf = (path: string) => realpath(path).catch(() => path)
 
 export function listOrEmpty(folder: string): FolderEntry[] {
   try {

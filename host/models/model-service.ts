@@ -22,6 +22,7 @@ import {
   damagedDescriptorMessage,
   loadDescriptorFormat,
   type ModelScan,
+  realPathOf,
   scanModels,
   writeDescriptor,
 } from './descriptors'
@@ -181,8 +182,10 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       const { model, paths, dependents } = await enqueueChange(plan)
       const effect = permanent ? 'deleted permanently, without the Recycle Bin' : 'moved to the Recycle Bin'
       const subject = paths.length > 1 ? 'The folder and the descriptor are' : 'The folder is'
+      // The package can be linked from a repository.
+      const deletedPaths = await Promise.all(paths.map(realPathOf))
       const details = [
-        paths.join('\n'),
+        deletedPaths.join('\n'),
         `${subject} ${effect}; every element XML inside is deleted with it.`,
         ...(dependents.length > 0
           ? [`These models reference its package and may use its elements: ${dependents.join(', ')}`]

@@ -16,6 +16,7 @@ import {
   sameName,
 } from '@tarn-forge/common/model-rules'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { CreateModelRequest } from './channels'
 import type { ModelScan } from './descriptors'
 import { indexReferences, type ReferenceIndex } from './reference-graph'
@@ -24,7 +25,7 @@ import { indexReferences, type ReferenceIndex } from './reference-graph'
  * Applies the defaults and returns the fields of the new descriptor, whose module is also the package folder. Throws the
  * first refusal.
  */
-export function planNewModel(request: CreateModelRequest, { models, rootEntries }: ModelScan) {
+export function planNewModel(request: CreateModelRequest, { models, damaged, rootEntries }: ModelScan) {
   const name = request.name?.trim() ?? ''
   const requestedModule = request.module?.trim() || name
   const module = rootEntries.find((entry) => sameName(entry, requestedModule)) ?? requestedModule
@@ -33,6 +34,11 @@ export function planNewModel(request: CreateModelRequest, { models, rootEntries 
   const customization = request.customization?.trim() || DEFAULT_MODEL_CUSTOMIZATION
   const version = request.version?.trim() || DEFAULT_MODEL_VERSION
   const id = request.id?.trim() || nextFreeModelId(models)
+  // A damaged descriptor belongs to a model of the package, too.
+  const damagedInPackage = damaged
+    .filter(({ packageFolder }) => sameName(packageFolder, module))
+    .map((file) => ({ ...file, module, microsoft: isMicrosoftModel(file.name, null) }))
+  const packageModels = [...models, ...damagedInPackage]
 
   const refusal =
     validateName(name) ??
@@ -43,9 +49,10 @@ export function planNewModel(request: CreateModelRequest, { models, rootEntries 
     checkModelLayer(layer) ??
     checkCustomization(customization) ??
     checkModelVersion(version) ??
-    (findModel(models, name) && `a model named "${name}" already exists (descriptor stem collision)`) ??
-    checkNameAmongPackages(name, module, models, rootEntries) ??
-    checkPackageOfNewModel(module, models, rootEntries) ??
+    (findModel(packageModels, name) &&
+      `a model named "${name}" already exists (descriptor stem collision)`) ??
+    checkNameAmongPackages(name, module, packageModels, rootEntries) ??
+    checkPackageOfNewModel(module, packageModels, rootEntries) ??
     checkModelId(id ?? '')
   if (refusal) throw new Error(refusal)
   if (id === null) throw new Error('no free model id in the 9000–9999 dev range — provide one explicitly')

@@ -281,6 +281,14 @@ test('a reference covers every model of the package, whose main model can be cre
   expect(readdirSync(join(root, 'Fleet')).sort()).toEqual(['Addon', 'Descriptor', 'fleet'])
 })
 
+test('a package whose other descriptors are damaged can get its main model again', async () => {
+  const { request } = setUp({ 'Kit/Descriptor/KitDemo.xml': '<<<<<<< HEAD' })
+  expect(await request(...create({ name: 'KitDemo', module: 'Kit' }))).toMatchObject({
+    reason: expect.stringContaining('descriptor stem collision'),
+  })
+  expect(await request(...create({ name: 'Kit' }))).toMatchObject({ ok: true })
+})
+
 test('models are read-only under a UDE profile', async () => {
   const profile = {
     name: 'Cloud',
@@ -347,4 +355,20 @@ test('a model in a linked package folder can be changed but not deleted', async 
     reason: expect.stringContaining(`linked folder — delete by hand in Explorer: ${target}`),
   })
   expect(read('Linked/Descriptor/Linked.xml')).toContain('>C<')
+})
+
+test('before files of a linked package are deleted, the question names them where they are', async () => {
+  const { root, request, showMessage } = setUp()
+  const target = tempFolder({
+    'Descriptor/Linked.xml': descriptor([], { module: 'Linked' }),
+    'Descriptor/Demo.xml': descriptor([], { module: 'Linked' }),
+    'Demo/AxClass/X.xml': '',
+  })
+  symlinkSync(target, join(root, 'Linked'), 'junction')
+  expect(await request('models:delete', 'Demo')).toMatchObject({ ok: true })
+  const detail = expect.stringContaining(
+    `${join(target, 'Demo')}\n${join(target, 'Descriptor', 'Demo.xml')}\n`,
+  )
+  expect(showMessage).toHaveBeenCalledWith(expect.objectContaining({ detail }), expect.anything())
+  expect(readdirSync(join(target, 'Descriptor'))).toEqual(['Linked.xml'])
 })

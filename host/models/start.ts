@@ -1,4 +1,3 @@
-import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
@@ -12,6 +11,7 @@ import { findRepo } from '../git/find-repo'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
 import type { ModelRecord, ReferenceDiff } from './channels'
+import { realPathOf } from './descriptors'
 import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } from './model-refs'
 import { createModelService, type ModelService } from './model-service'
 import { buildReferenceGraph } from './reference-graph'
@@ -79,8 +79,8 @@ function handleQueries(
     const own = models.filter(({ microsoft }) => !microsoft)
     const packages = [...new Set(own.map(({ packageFolder }) => packageFolder))]
     const withSources = new Set(await omitPrebuilt(packages))
-    const repository = workspace && (await realFolder((await findRepo(workspace)) ?? workspace))
-    const folders = await Promise.all(packages.map((name) => realFolder(join(root, name))))
+    const repository = workspace && (await realPathOf((await findRepo(workspace)) ?? workspace))
+    const folders = await Promise.all(packages.map((name) => realPathOf(join(root, name))))
     const inWorkspace = new Set(
       packages.filter((_name, index) => repository && isInside(repository, folders[index]!)),
     )
@@ -199,9 +199,6 @@ async function confirmDelete({ shell, selfTest }: Host, message: string, detail:
     0
   )
 }
-
-/** Some Windows drives can't resolve links, and have none. */
-const realFolder = (path: string) => realpath(path).catch(() => path)
 
 /** `empty` has the fields that a failure carries besides its reason. */
 async function toResult<T, Empty>(work: () => Promise<T>, empty: Empty): Promise<Result<T, Empty>> {
