@@ -61,7 +61,8 @@ test('an update changes the lines of its fields only', () => {
   expect(update(text(none), { moduleReferences: ['A', 'B'] })).toBe(text(some(['A', 'B'])))
   expect(update(text(some(['A', 'B', 'C'])), { moduleReferences: ['B', 'C'] })).toBe(text(some(['B', 'C'])))
   expect(update(text(some(['A'])), { moduleReferences: [] })).toBe(text(none))
-  expect(update(text(none), { description: 'old\r\ntext' })).toBe(text(none))
+  for (const description of ['old\r\ntext', 'old\ntext'])
+    expect(update(text(none), { description })).toBe(text(none))
 })
 
 test.each([

@@ -126,7 +126,8 @@ const TEXT_ELEMENTS = {
 function textElements(patch: ModelDescriptorPatch): [tag: string, text: string][] {
   return Object.entries(TEXT_ELEMENTS).flatMap(([field, tag]) => {
     const text = patch[field as keyof typeof TEXT_ELEMENTS]
-    return typeof text === 'string' ? [[tag, text]] : []
+    // The platform ends the lines of a text with CR LF; a form returns them with LF.
+    return typeof text === 'string' ? [[tag, text.replace(/\r?\n/g, '\r\n')]] : []
   })
 }
 

@@ -37,6 +37,11 @@ export function createPropertyEditor(current: () => PropertyValue): PropertyEdit
   }
 }
 
+/** An input would join the lines. A property that gets or loses its line breaks needs a new editor. */
+export function hasSeveralLines(property: PropertyValue): boolean {
+  return property.kind === 'text' && property.value.includes('\n')
+}
+
 function readonlyEditor(current: () => PropertyValue): PropertyEditor {
   const control = h('output', { className: 'row-text', ariaLive: 'off' })
   return {
@@ -78,15 +83,21 @@ function selectEditor(current: () => PropertyValue): PropertyEditor {
 }
 
 function inputEditor(current: () => PropertyValue): PropertyEditor {
-  const control = textInput(current().kind === 'number' ? { type: 'number', step: 'any' } : {})
+  const control = hasSeveralLines(current())
+    ? h('textarea', { rows: 3, spellcheck: false })
+    : textInput(current().kind === 'number' ? { type: 'number', step: 'any' } : {})
   // `defaultValue` is the text that was last shown or reported; anything else in the control is an edit in progress.
 
   function commit() {
     if (control.value === control.defaultValue || control.validity.badInput) return
     control.defaultValue = control.value
     const property = current()
-    if (property.kind === 'text') property.onChange(control.value)
-    else if (property.kind === 'number') property.onChange(control.value ? control.valueAsNumber : undefined)
+    if (property.kind === 'text') {
+      // A text area returns every line break as LF.
+      const lineBreak = property.value.includes('\r\n') ? '\r\n' : '\n'
+      property.onChange(control.value.replaceAll('\n', lineBreak))
+    } else if (property.kind === 'number')
+      property.onChange(control.value ? Number(control.value) : undefined)
   }
 
   function refresh() {
@@ -104,7 +115,8 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
   // "change" alone misses an edit that restores the text the field had when it was focused.
   control.onchange = commit
   control.onkeydown = ({ key, isComposing, defaultPrevented }) => {
-    if (key === 'Enter' && !isComposing && !defaultPrevented) commit()
+    const isLineBreak = control instanceof HTMLTextAreaElement
+    if (key === 'Enter' && !isLineBreak && !isComposing && !defaultPrevented) commit()
   }
   control.onblur = () => (control.validity.badInput ? refresh() : commit())
   return { control, refresh, commit }

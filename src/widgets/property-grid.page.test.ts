@@ -67,6 +67,13 @@ test('text that is not a number is discarded, and an empty number is reported as
   expect(await page.evaluate(() => edits)).toEqual([['first', 'unset']])
 })
 
+test('a text of several lines keeps them when it is edited', async () => {
+  await page.evaluate(() => showProperties('first', 'one\r\ntwo'))
+  await page.type('textarea', '!')
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => edits)).toEqual([['first', 'one\r\ntwo!']])
+})
+
 test('after an edit, Tab skips the reset button', async () => {
   const focused = () =>
     page.$eval(':focus', (element) => element.getAttribute('title') || element.parentElement?.dataset.key)

@@ -4,7 +4,7 @@ import { putInOrder } from '../dom/put-in-order'
 import { iconButton } from './buttons'
 import { ensureId, type Field } from './fields'
 import { createIcon, type Icon, resetIcon } from './icon'
-import { createPropertyEditor, type PropertyValue } from './property-editors'
+import { createPropertyEditor, hasSeveralLines, type PropertyValue } from './property-editors'
 import { rowLabel } from './row-label'
 
 export type PropertyRow = PropertyValue & {
@@ -111,7 +111,7 @@ function createSectionView(
 ): View<PropertySection> {
   const rows = createViewList<PropertyRow>(
     h('div', { className: 'property-rows' }),
-    (row) => `${row.key}\n${row.kind}`,
+    (row) => `${row.key}\n${row.kind}\n${hasSeveralLines(row)}`,
     createRowView,
   )
   let element = rows.element
