@@ -209,8 +209,10 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       }
       return { ok: true, trashed: !permanent }
     } catch (error) {
-      if (permanent) throw error
-      const reason = `recycle bin unavailable (${messageOf(error)})`
+      const cause = permanent ? messageOf(error) : `recycle bin unavailable (${messageOf(error)})`
+      const reason =
+        removed.length > 0 ? `the model's folder was deleted, but not its descriptor: ${cause}` : cause
+      if (permanent) throw new Error(reason, { cause: error })
       return { ok: false, reason, canPermanentDelete: true }
     } finally {
       if (removed.length > 0) {

@@ -101,7 +101,10 @@ export function indexReferences(models: readonly ModelRecord[]): ReferenceIndex 
     },
     cycleRefusal(model, module) {
       const own = moduleOf(model)
-      if (sameName(module, own)) return `a model cannot reference itself ("${own}")`
+      if (sameName(module, own))
+        return sameName(model.name, own)
+          ? `a model cannot reference itself ("${own}")`
+          : `model "${model.name}" is in the package "${own}" itself and needs no reference to it`
       if (!includesName(moduleClosure(module), own)) return undefined
       return `adding a reference to "${module}" would create a dependency cycle — "${module}" already (transitively) references "${own}"`
     },

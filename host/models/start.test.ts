@@ -153,7 +153,7 @@ test.each<[readonly [string, ...unknown[]], string]>([
   [['models:update', 'B', { layer: '8' }, { added: ['A'], removed: ['C'] }], 'dependency cycle'],
   [['models:addReference', 'C', 'a'], '"A" already (transitively) references "C"'],
   [['models:addReference', 'C', 'Scm'], '"Suite" already (transitively) references "C"'],
-  [['models:addReference', 'Scm', 'Foundation'], 'a model cannot reference itself ("Suite")'],
+  [['models:addReference', 'Scm', 'Foundation'], 'model "Scm" is in the package "Suite" itself'],
   [['models:removeReference', 'A', 'C'], 'model "A" does not reference "C"'],
   [create({ module: 'Kernel' }), 'package "Kernel" has Microsoft models'],
   [create({ module: 'Old' }), 'module "Old" is in the package folder "Legacy"'],

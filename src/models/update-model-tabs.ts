@@ -8,7 +8,14 @@ import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descri
 import type { ModelRecord } from '../../host/models/channels'
 import { h } from '../dom/h'
 import { type ChecklistItem, createChecklist } from '../widgets/checklist'
-import { createField, createSelectField, createTextField, fieldColumns, textInput } from '../widgets/fields'
+import {
+  createField,
+  createSelectField,
+  createTextField,
+  fieldColumns,
+  setOptions,
+  textInput,
+} from '../widgets/fields'
 import { collectModelPatch, type ModelParameters, patchedVersion } from './model-changes'
 import {
   CUSTOMIZATION_OPTIONS,
@@ -58,8 +65,7 @@ export function createParametersTab(onEdit: () => void) {
       displayName.control.value = model.displayName ?? ''
       publisher.control.value = model.publisher ?? ''
       description.control.value = model.description ?? ''
-      layer.control.value =
-        MODEL_LAYER_OPTIONS.find(({ value }) => value === model.layer)?.value ?? DEFAULT_MODEL_LAYER
+      setOptions(layer.control, MODEL_LAYER_OPTIONS, model.layer ?? DEFAULT_MODEL_LAYER)
       customization.control.value = model.customization ?? ''
       const storedParts = model.version?.split('.') ?? []
       for (const [index, input] of versionParts.entries()) input.value = storedParts[index] ?? ''
