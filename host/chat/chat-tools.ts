@@ -68,8 +68,11 @@ export function createChatTools(
   })
   const context = createDesktopToolContext(deps, files, signal)
   const writes = new WeakMap<Mutation, PreparedWrite>()
-  const dispatch = (call: ChatToolCall, metadata = context.metadata) =>
-    dispatchTool({ ...context, metadata }, specs, call.name, call.arguments)
+  async function dispatch(call: ChatToolCall, metadata = context.metadata) {
+    const outcome = await dispatchTool({ ...context, metadata }, specs, call.name, call.arguments)
+    deps.knownFiles.noteResult(call)
+    return outcome
+  }
 
   async function prepareWrite(call: ChatToolCall, path: string, fields: unknown, shown?: PreparedWrite) {
     const write = await files.prepareWrite(path, fields, shown)
@@ -142,9 +145,10 @@ export function createChatTools(
       const calls = new Map<string, ChatToolCall>()
       for (const [index, message] of messages.entries()) {
         for (const call of message.toolCalls ?? []) calls.set(call.id, call)
-        const call = message.role === 'tool' && calls.get(message.toolCallId ?? '')
+        const call = message.role === 'tool' ? calls.get(message.toolCallId ?? '') : undefined
         const { path } = fieldsOf(call && parseJson(call.arguments))
-        const reason = typeof path === 'string' && (await files.findOutdated(path).catch(() => null))
+        if (!call || typeof path !== 'string') continue
+        const reason = await files.findOutdated(path, call).catch(() => null)
         if (reason) messages[index] = { ...message, content: `outdated: ${reason}` }
       }
     },

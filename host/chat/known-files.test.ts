@@ -13,3 +13,14 @@ test('a result that was cut makes only the methods in it known', () => {
   files.noteRead('Car.xml', edited, JSON.stringify(methods('park')), { methods: ['park'] })
   expect(gapOf('park')).toBeNull()
 })
+
+test('what was read before others changed the file is outdated, also once it has been read again', () => {
+  const files = createKnownFiles()
+  const calls = ['old', 'new', 'new'].map((text) => {
+    const call = { id: '1', name: 'metadata_read', arguments: '{}' }
+    files.noteRead('Car.xml', text, '{}', {})
+    files.noteResult(call)
+    return call
+  })
+  expect(calls.map((call) => files.wasChangedAfter('Car.xml', call))).toEqual([true, false, false])
+})

@@ -4,6 +4,7 @@ import { sentTables, type ViewOptions } from '@tarn-forge/ai-tools'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { textHash } from '@tarn-forge/common/text-hash'
+import type { ChatToolCall } from '@tarn-forge/kimi-client'
 import { elementModelOfFile, isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import { type OmitPrebuilt, refusePrebuilt } from '../build/prebuilt-packages'
 import { createFiles } from '../disk/create-files'
@@ -77,12 +78,14 @@ export function createMetadataFiles({
     const { path, relPath } = target
     const { current, proposed } = proposal
     await waitForGit(path)
-    if ((await readIfExists(path)) !== current) throw changedError(path)
+    const present = await readIfExists(path)
+    if (present !== current) throw changedError(path, present)
     if (proposed === current) return false
     if (!proposal.hasUnsavedEdits && pathsOf(target).some(hasUnsavedEdits))
       throw new Error(`the user has begun to edit ${relPath}; ask the user to save or revert the edits first`)
     signal.throwIfAborted()
-    if (current === null) await createFiles([{ path, content: proposed }])
+    // The file is removed again if the reply is stopped while it is created, because the user is told so.
+    if (current === null) await createFiles([{ path, content: proposed }], () => signal.throwIfAborted())
     else saveText(path, proposed, textHash(current))
     knownFiles.noteWritten(path, current, proposed, fields)
     onWritten(relPath)
@@ -100,7 +103,8 @@ export function createMetadataFiles({
     await refusePrebuilt(target.relPath.split(sep)[0] ?? '', omitPrebuilt)
     const current = await readIfExists(target.path)
     const gap = knownFiles.findGap(target.path, current, fields)
-    if (!shown && gap === 'changed') throw changedError(path)
+    const isOtherFile = shown ? (shown.current === null) !== (current === null) : gap === 'changed'
+    if (isOtherFile) throw changedError(target.path, current)
     const tableFields = new Map(
       await Promise.all(
         sentTables(fields).map(async (table) => [table, await findDataSourceFields(table)] as const),
@@ -113,7 +117,7 @@ export function createMetadataFiles({
         shown.current !== null &&
         current !== null &&
         (await runTextTask('keepsEdits', [shown.current, current], [shown.proposed, proposed]))
-      if (!isKept) throw changedError(path)
+      if (!isKept) throw changedError(target.path, current)
     }
     const paths = pathsOf(target)
     const isUnsaved = paths.some(hasUnsavedEdits)
@@ -141,11 +145,15 @@ export function createMetadataFiles({
       knownFiles.noteRead(target.path, text, view, options)
       return view
     },
-    /** Returns why what the conversation knows of the file is outdated, or null if it isn't. */
-    async findOutdated(path: string) {
+    /** Returns why the result of a call that has read or written the file is outdated, or null if it isn't. */
+    async findOutdated(path: string, call: ChatToolCall) {
       const target = await resolveTarget(getAotRoot(), path)
-      if (knownFiles.findGap(target.path, await readIfExists(target.path)) === 'changed')
-        return `${path} has changed since; read it again`
+      const current = await readIfExists(target.path)
+      const isChanged = knownFiles.findGap(target.path, current) === 'changed'
+      if (isChanged || knownFiles.wasChangedAfter(target.path, call))
+        return current === null
+          ? `${path} was renamed or deleted since`
+          : `${path} has changed since; read it again`
       if (!pathsOf(target).some(hasUnsavedEdits)) return null
       return `the user has edited ${path} since and not saved it, so the tools don't see the edits`
     },
@@ -157,8 +165,14 @@ function pathsOf({ root, path, relPath }: Target) {
   return [path, join(root, relPath)]
 }
 
-function changedError(path: string) {
-  return new Error(`${basename(path)} has changed since you last read it; read it again before you change it`)
+/** `current` is the file's text, or null if it no longer exists. */
+function changedError(path: string, current: string | null) {
+  const name = basename(path)
+  return new Error(
+    current === null
+      ? `${name} was renamed or deleted meanwhile; look for the element before you change it`
+      : `${name} has changed since you last read it; read it again before you change it`,
+  )
 }
 
 /** Resolves links and Windows short names, so that neither can disguise a file's location or its model. */

@@ -211,7 +211,10 @@ test('a write never undoes what the user has saved since the model read it', asy
   ])
 
   unlinkSync(join(chat.root, CAR))
-  expect(await chat.runTools(write(), read())).toEqual([outdated, expect.stringContaining('no such file')])
+  expect(await chat.runTools(write(), read())).toEqual([
+    expect.stringContaining('was renamed or deleted'),
+    expect.stringContaining('no such file'),
+  ])
 })
 
 test('a session that is opened again still knows what its tools have read', async () => {
@@ -224,7 +227,7 @@ test('a session that is opened again still knows what its tools have read', asyn
   expect(await chat.runTools(write())).toEqual([expect.stringContaining('has changed since')])
 })
 
-test('a waiting approval ends when the user saves what it would undo', async () => {
+test('a waiting approval ends when the user saves what it would undo, or renames the file', async () => {
   const chat = await startChat()
   const results = chat.runTools(write())
   await chat.nextApproval()
@@ -233,6 +236,11 @@ test('a waiting approval ends when the user saves what it would undo', async () 
   expect(await results).toEqual([expect.stringContaining('has changed since')])
   expect(await chat.request('chat:pendingApproval')).toBeNull()
   expect(chat.read()).toBe(mine)
+
+  const next = chat.runTools(write())
+  await chat.nextApproval(2)
+  renameSync(join(chat.root, CAR), join(chat.root, 'Fleet/Fleet/AxClass/Van.xml'))
+  expect(await next).toEqual([expect.stringContaining('was renamed or deleted')])
 })
 
 test.each([
