@@ -1,5 +1,6 @@
 import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
+import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
 import { findPackagesFolders } from '../aot/find-packages-folder'
 import type { HostContext } from '../host-context'
@@ -63,6 +64,7 @@ export function startEnvironmentService(
   router.handle('env:upsert', (_from, profile) =>
     toErrorResult(async () => {
       const folder = optionalString(fieldsOf(profile).metadataRoot)?.trim()
+      if (folder && !isWholePath(folder)) throw new Error(needsWholePath(folder))
       const [packagesFolder] = folder ? await findPackagesFolders(folder) : []
       if (packagesFolder)
         throw new Error(`${folder} isn't the folder that holds the packages — use ${packagesFolder}`)

@@ -28,11 +28,14 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
     'menu:file-new-window': ({ openWindow }) => openWindow(),
     'menu:file-toggle-auto-save': ({ autoSave }, window) => autoSave.toggle(window),
     'menu:file-open-aot-folder': ({ chooseAotRoot }, window) => chooseAotRoot(window),
-    'menu:workspace-open': ({ workspace }, window) => workspace.chooseWorkspaceFolder(window),
+    'menu:workspace-open': async ({ workspace, shell }, window) =>
+      showRefusal(shell, window, await workspace.chooseWorkspaceFolder(window)),
     'menu:workspace-open-recent': (services, window, path) =>
       typeof path === 'string' && openRecentFolder(services, window, path),
-    'menu:workspace-clear-recent': ({ workspace }) => workspace.clearAllRecentItems(),
-    'menu:workspace-close': ({ workspace }) => workspace.clearWorkspaceFolder(),
+    'menu:workspace-clear-recent': ({ workspace, shell }, window) =>
+      showRefusal(shell, window, workspace.clearAllRecentItems()),
+    'menu:workspace-close': ({ workspace, shell }, window) =>
+      showRefusal(shell, window, workspace.clearWorkspaceFolder()),
     'menu:quit': ({ shell }) => shell.quit(),
     'menu:reload': (_services, window) => window.reload(),
     'menu:toggle-devtools': (_services, window) => window.toggleDeveloperTools(),
@@ -56,11 +59,25 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
 )
 
 function openRecentFolder({ workspace, shell }: MenuServices, window: ShellWindow, path: string) {
-  if (existsSync(path)) return workspace.setWorkspaceFolder(path)
+  if (existsSync(path)) return showRefusal(shell, window, workspace.setWorkspaceFolder(path))
   workspace.forgetRecentItem(path)
   const message = `The folder ${path} is gone`
   const detail = 'It was removed from Open Recent.'
   return shell.showMessage({ type: 'info', title: 'Open Recent', message, detail, buttons: ['OK'] }, window)
+}
+
+/** The folder and the Open Recent list are stored in the settings, which can't always be saved. */
+function showRefusal(
+  shell: MenuServices['shell'],
+  window: ShellWindow,
+  result: { ok: boolean; error?: string },
+) {
+  if (result.ok || !result.error) return undefined
+  const message = 'The workspace was not changed'
+  return shell.showMessage(
+    { type: 'error', title: 'Workspace', message, detail: result.error, buttons: ['OK'] },
+    window,
+  )
 }
 
 const menuChannels = new Set([...listMenuRows().keys()].map(({ channel }) => channel))

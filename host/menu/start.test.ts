@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { AUTO_SAVE_ROW, CANCEL_BUILD_ROW, RESTART_BUILD_ROW } from '@tarn-forge/common/menus'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -34,6 +35,18 @@ test('rows handled by the page are pushed to the window they were clicked in', (
     ['menu:workspace-open-file', '/a.xpp'],
   ])
   expect(() => click('Replace in Files')).toThrow("can't be clicked")
+})
+
+test('says why the workspace is still the same when the settings are damaged', async () => {
+  const showMessage = vi.fn(async () => 0)
+  const { click, settings, workspace } = setUp({ workspaceRoot: FOLDER }, { showMessage })
+  writeFileSync(settings.path, '{')
+  click('Close Folder')
+  const detail = expect.stringContaining("settings.json can't be read")
+  await expect
+    .poll(() => showMessage.mock.lastCall)
+    .toEqual([expect.objectContaining({ detail }), expect.anything()])
+  expect(workspace.getCurrentWorkspace().root).toBe(FOLDER)
 })
 
 test('rows handled by the host run their action', async () => {

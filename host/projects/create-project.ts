@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { type IpcResult, messageOf, type Refusal, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { validateProjectName } from '@tarn-forge/common/project-rules'
-import { unquoted } from '@tarn-forge/common/typed-path'
+import { isWholePath, needsWholePath, unquoted } from '@tarn-forge/common/typed-path'
 import { createFiles } from '../disk/create-files'
 import { isInside, relativeToMetadataRoot } from '../disk/inside'
 import type { ProjectCreateAtRequest, ProjectCreateAtResult, ProjectCreateRequest } from './channels'
@@ -51,6 +51,7 @@ export function createProjectAt(
   return refuseOnError<ProjectCreateAtResult>(async () => {
     const location = unquoted(request.location).trim()
     if (!location) return refuse('pick a location for the project folder')
+    if (!isWholePath(location)) return refuse(needsWholePath(location))
     const name = await requireNewName(deps.workspaceRoot(), request.name)
     const path = projectPathIn(resolve(location), name)
     const folder = dirname(path)

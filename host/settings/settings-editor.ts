@@ -1,4 +1,5 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
 import { environmentProfiles } from '../environment/stored-entries'
 import type { SettingsEditorSnapshot, SettingsSchemaEntry, WriteOnlyKeyState } from './channels'
 import { type SettingsEnvelope, textSetting } from './envelope'
@@ -15,6 +16,7 @@ interface SettingsEditor {
 /** The environment variables that override a stored secret. */
 const SECRET_VARIABLES: Readonly<Record<string, string>> = { kimiApiKey: 'RUD_URIV_UZA_ZER' }
 
+const FOLDER_KEYS = ['workspaceRoot', 'aotRoot']
 const PREVIEW_LENGTH = 120
 
 export function createSettingsEditor(
@@ -81,6 +83,8 @@ function validationError(
 ): string | undefined {
   const refusal = validateSettingValue(entry, value)
   if (refusal) return refusal
+  if (FOLDER_KEYS.includes(entry.key) && !isWholePath(String(value)))
+    return `"${entry.key}": ${needsWholePath(String(value))}`
   if (entry.key === environmentProfiles.activeKey)
     return environmentProfiles.findUnknownActive({ ...settings, [entry.key]: value })
   if (entry.key !== environmentProfiles.entriesKey) return undefined

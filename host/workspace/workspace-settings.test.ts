@@ -7,6 +7,7 @@ test.each([
   ['C:\\', 'C:'],
   ['/', '/'],
   ['  ', null],
+  ['src/Fleet', null],
   [7, null],
 ])('the workspace root %j is called %s', (workspaceRoot, name) =>
   expect(getWorkspace({ workspaceRoot })).toEqual({ root: name && workspaceRoot, name }),
@@ -32,6 +33,7 @@ test('an opened folder moves to the top of the recent list, without duplicates i
     ],
   })
   expect(() => setWorkspaceRoot(before, ' ')).toThrow('workspace folder path must be a non-empty string')
+  expect(() => setWorkspaceRoot(before, 'src')).toThrow("isn't a whole path")
 })
 
 test('the eleventh item pushes the oldest out', () => {

@@ -1,5 +1,6 @@
 import type { RecentItem } from '@tarn-forge/common/menus'
 import { isRecord } from '@tarn-forge/common/type-guards'
+import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
 import { listSetting, type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { WorkspaceInfo } from './channels'
 
@@ -9,7 +10,7 @@ const RECENT_ITEMS_CAP = 10
 
 export function getWorkspace(settings: SettingsEnvelope): WorkspaceInfo {
   const root = textSetting(settings, 'workspaceRoot')
-  return root?.trim() ? { root, name: workspaceNameFromPath(root) } : { root: null, name: null }
+  return root && isWholePath(root) ? { root, name: workspaceNameFromPath(root) } : { root: null, name: null }
 }
 
 /** Returns the last path segment, or the whole path if it has none. */
@@ -59,6 +60,7 @@ function recentKey(path: string): string {
 export function setWorkspaceRoot(settings: SettingsEnvelope, folder: string): SettingsEnvelope {
   const workspaceRoot = folder.trim()
   if (!workspaceRoot) throw new Error('workspace folder path must be a non-empty string')
+  if (!isWholePath(workspaceRoot)) throw new Error(needsWholePath(workspaceRoot))
   return { ...pushRecentItem(settings, workspaceRoot, 'folder'), workspaceRoot }
 }
 

@@ -7,3 +7,12 @@ export function unquoted(path: string): string {
 export function pathFromEnvValue(value: string | undefined): string {
   return unquoted(value ?? '').trim()
 }
+
+/** False for a relative path. One that a user typed would be resolved against the folder of the program itself. */
+export function isWholePath(path: string): boolean {
+  return /^\s*(?:[a-z]:)?[\\/]/i.test(unquoted(path))
+}
+
+/** What to answer to a relative path. */
+export const needsWholePath = (path: string) =>
+  `“${path.trim()}” isn't a whole path — type it from the drive or the root`
