@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { removePathSync } from '@tarn-forge/common/remove-path'
@@ -29,6 +29,7 @@ import {
   openIndexForReading,
   readFingerprint,
   reindexChangedAsync,
+  removeUnusedIndexes,
   type StartSourceThread,
   searchMetadata,
   searchSources,
@@ -374,6 +375,7 @@ export function createIndexRequests({
     const { index, root, isStale } = run
     const stats = await reindexChangedAsync(index, root, onProgress, SWEEP_PROGRESS_FILES, isStale, batchMs)
     post({ type: 'reindexed', ...stats })
+    if (run.dbPath && existsSync(root)) removeUnusedIndexes(dirname(run.dbPath))
   }
 
   function markComplete({ index, root }: Run) {

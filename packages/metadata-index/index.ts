@@ -52,6 +52,7 @@ export {
   openIndexForReading,
   readChangeState,
   readFingerprint,
+  removeUnusedIndexes,
   type WritableIndex,
   writeFingerprint,
 } from './store'

@@ -1,5 +1,5 @@
-import { closeSync, copyFileSync, openSync, statSync, writeSync } from 'node:fs'
-import { join } from 'node:path'
+import { closeSync, copyFileSync, openSync, readdirSync, statSync, writeSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import Database from 'better-sqlite3'
@@ -7,7 +7,14 @@ import { expect, test } from 'vitest'
 import { indexFolderTiered } from './indexing'
 import { listElements } from './queries'
 import { INDEX_SCHEMA_VERSION } from './schema'
-import { openEmptyIndex, openIndex, openIndexForReading, readFingerprint, writeFingerprint } from './store'
+import {
+  openEmptyIndex,
+  openIndex,
+  openIndexForReading,
+  readFingerprint,
+  removeUnusedIndexes,
+  writeFingerprint,
+} from './store'
 
 async function storedIndex() {
   const root = tempFolder({ 'Fleet/Fleet/AxClass/Car.xml': '<AxClass><Name>Car</Name></AxClass>' })
@@ -31,6 +38,21 @@ test('the fingerprint has a root only after it is written, and readers see it im
   expect(() => reader.db.exec('DELETE FROM elements')).toThrow('readonly')
   reader.close()
   index.close()
+})
+
+test('an index is deleted if it is unused and its metadata folder is gone', async () => {
+  const { root, path, index } = await storedIndex()
+  writeFingerprint(index, root)
+  index.close()
+  const monthsLater = Date.now() + 100 * 24 * 60 * 60 * 1000
+  const remaining = (now?: number) => {
+    removeUnusedIndexes(dirname(path), now)
+    return readdirSync(dirname(path)).filter((name) => name.endsWith('.db'))
+  }
+  expect(remaining(monthsLater)).toHaveLength(2)
+  removePathSync(root)
+  expect(remaining()).toHaveLength(2)
+  expect(remaining(monthsLater)).toEqual([])
 })
 
 test('opening for reading rejects missing, invalid and outdated files and creates nothing', () => {

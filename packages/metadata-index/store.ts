@@ -1,6 +1,7 @@
 import { randomInt } from 'node:crypto'
-import { existsSync, mkdirSync, statSync } from 'node:fs'
-import { dirname, resolve } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import Database from 'better-sqlite3'
 import { INDEX_SCHEMA_VERSION, SCHEMA, SOURCE_SCHEMA } from './schema'
@@ -29,6 +30,7 @@ export interface IndexFingerprint {
 /** How long readers, and the writer while it opens the file, wait for another connection's lock. */
 const BUSY_TIMEOUT_MS = 5000
 const WRITE_TIMEOUT_MS = 500
+const UNUSED_MS = 90 * 24 * 60 * 60 * 1000
 
 /**
  * Opens the index for writing, creating it if it is missing. Without a path, opens an empty one in memory. Source code
@@ -99,14 +101,49 @@ export function openEmptyIndex(
 ): WritableIndex {
   for (const file of [path, sourceFileOf(path)]) {
     try {
-      for (const suffix of ['', '-wal', '-shm']) {
-        if (existsSync(file + suffix)) remove(file + suffix)
-      }
+      removeDatabase(file, remove)
     } catch {
       emptyInPlace(file)
     }
   }
   return openIndex(path, startSourceThread)
+}
+
+function removeDatabase(file: string, remove: (file: string) => void) {
+  for (const suffix of ['', '-wal', '-shm']) {
+    if (existsSync(file + suffix)) remove(file + suffix)
+  }
+}
+
+/**
+ * Deletes the indexes in the folder that nothing has changed for months, if their metadata folder is gone. Every
+ * version of downloaded metadata has a folder of its own.
+ */
+export function removeUnusedIndexes(folder: string, now = Date.now()): void {
+  const names = readdirSync(folder).filter((name) => /(?<!\.source)\.db$/.test(name))
+  for (const path of names.map((name) => join(folder, name))) {
+    try {
+      if (now - statSync(path).mtimeMs < UNUSED_MS || hasRoot(path)) continue
+      for (const file of [sourceFileOf(path), path]) removeDatabase(file, removePathSync)
+    } catch {
+      // Another process has it open.
+    }
+  }
+}
+
+/** Whether the metadata folder of an index exists. False for an index that can't be opened any longer. */
+function hasRoot(path: string): boolean {
+  let index: IndexHandle | undefined
+  try {
+    index = openIndexForReading(path)
+    const { root, startedRoot } = readFingerprint(index)
+    return existsSync(root ?? startedRoot ?? '')
+  } catch (error) {
+    if (errorCode(error) === 'SQLITE_BUSY') throw error
+    return false
+  } finally {
+    index?.close()
+  }
 }
 
 /** Returns the size of the index in bytes. */
