@@ -52,13 +52,15 @@ test.each([
   await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(2), 5000)
 })
 
-test('a root that was deleted and created again is watched again', async () => {
-  const root = join(tempFolder({ 'aot/Car.xml': '' }), 'aot')
+test('a root is watched as soon as it exists, and again after it was deleted', async () => {
+  const root = join(tempFolder(), 'aot')
   const changes: DiskChange[] = []
   const onReady = vi.fn()
   const onChanged = (latest: DiskChange[] = []) => void changes.push(...latest)
   onTestFinished(watchTree(root, { includes: () => true, onChanged, onReady }))
-  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(1))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  mkdirSync(root)
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(1), 5000)
   removePathSync(root)
   // Windows keeps the name until the watch has ended.
   await vi.waitFor(() => mkdirSync(root))

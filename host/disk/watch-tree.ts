@@ -103,7 +103,8 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
     },
   }
   watchedTrees.add(tree)
-  void openRoot().catch(reportUnexpected)
+  // A drive may be locked or connected later.
+  void openRootWhenThere().catch(reportUnexpected)
 
   return () => {
     isEnded = true
