@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type IpcResult, messageOf, type Refusal, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
@@ -8,6 +7,7 @@ import { isWholePath, needsWholePath, unquoted } from '@tarn-forge/common/typed-
 import { createFiles } from '../disk/create-files'
 import { isInside, relativeToMetadataRoot } from '../disk/inside'
 import type { ProjectCreateAtRequest, ProjectCreateAtResult, ProjectCreateRequest } from './channels'
+import { documentsFolder } from './documents-folder'
 import type { ProjectServiceDeps } from './project-deps'
 import { listProjectModels, resolvePublisherLayer } from './project-models'
 import { projectNameOfFile, relativeProjectPath, scanProjectFiles } from './project-paths'
@@ -40,7 +40,7 @@ export async function proposeLocation({ workspaceRoot, aotRoot }: ProjectService
     const location = isProjectFolder ? dirname(root) : root
     if ((await relativeToMetadataRoot(aotRoot(), projectPathIn(location, 'New'))) === null) return location
   }
-  return join(homedir(), 'Documents', 'TarnForgeProjects')
+  return join(await documentsFolder(), 'TarnForgeProjects')
 }
 
 /** Creates and activates a seeded project. If its folder is outside the workspace, it becomes the workspace. */
