@@ -27,6 +27,7 @@ import { startEnvironmentService } from './environment/start'
 import { createToolchainFinder } from './environment/toolchain'
 import { startEventsService } from './events/start'
 import { followDisk } from './explorer/follow-disk'
+import type { FileChanges } from './explorer/report-file-changes'
 import { startExplorerService } from './explorer/start'
 import { listUnsavedDocuments } from './files/leave-guard'
 import { repairFiles } from './files/save-recovery'
@@ -132,7 +133,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     getCurrentWorkspace,
     getAotRoot,
     reindexFiles,
-    onSaved: (path) => projects.followFiles({ changed: [path] }),
+    onSaved: (path) => followFiles({ changed: [path] }),
     notices,
   })
   const menu = startMenuService(host, {
@@ -157,6 +158,10 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     workbenchWindows: windows.loaded,
     updateRunMenuState,
   })
+  function followFiles(changes?: FileChanges) {
+    projects.followFiles(changes)
+    build.followFiles(changes).catch(reportUnexpected)
+  }
   startWindowService(host)
   startEventsService(host, { aotIndexRequest })
   const { reportFileChanges } = startExplorerService(host, {
@@ -166,7 +171,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     reindexAot,
     onFilesChanged(changes) {
       if (changes?.renamed) designers.followRename(changes.renamed)
-      projects.followFiles(changes)
+      followFiles(changes)
     },
   })
   // An open tab of the settings file follows the changes that the program makes.

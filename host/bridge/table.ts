@@ -144,6 +144,7 @@ export const bridgeTable = {
     saveDirtyDone: request('build:save-dirty-done'),
     onOutput: push('build:output'),
     onState: push('build:state'),
+    onFindings: push('build:findings'),
     onMenuBuild: push('menu:build-model'),
     onSaveDirty: push('build:save-dirty'),
   },

@@ -39,6 +39,8 @@ export interface StageRunners {
 }
 
 export interface FollowedSources {
+  /** The texts of the files in which `locate` has found lines, by file URI. */
+  texts: ReadonlyMap<string, string>
   /** Replaces the locations that the tool has reported by files with their lines. Never rejects. */
   locate<Finding extends BuildTask | BuildDiagnostic>(findings: Finding[]): Promise<Finding[]>
   release(): void
@@ -163,26 +165,23 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   ]
 
   const sources = job.runners.followSources()
-  const readAt = Date.now()
   const result = await invokeCompiler(job, extraArgs)
-  // A plain run has no list of tasks, so there they are diagnostics.
-  const diagnostics = extended
-    ? result.diagnostics.filter(({ code }) => code !== TASK_ITEM)
-    : result.diagnostics
-  const located = await sources.locate(withOrigin(diagnostics, 'xppc', module))
-  findings.collectDiagnostics(located)
-  const tasks = extended
-    ? await sources.locate(extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`))
-    : []
-  findings.collectTasks(tasks)
+  const located = await sources.locate(withOrigin(result.diagnostics, 'xppc', module))
+  const diagnostics = located.filter(({ code }) => code !== TASK_ITEM)
+  const tasks = await sources.locate(
+    extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`),
+  )
+  // The state of a plain run has no list of tasks, so there they are diagnostics.
+  findings.collectDiagnostics(extended ? diagnostics : located)
+  if (extended) findings.collectTasks(tasks)
   sources.release()
   finishToolStage(stage, result)
   const upToDate = stage.status === 'succeeded' && result.xppcElapsedSeconds === 0
   const hasSucceeded = hasCompiled(stage)
-  reportFindings(job, stage, {
+  await reportFindings(job, stage, {
     source: 'xppc',
-    readAt,
-    diagnostics: located,
+    texts: sources.texts,
+    diagnostics,
     tasks,
     stays({ source, isError, path }) {
       if (isError && isWholePackage && hasSucceeded) return false
@@ -212,14 +211,14 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
 }
 
 /** A tool that was cancelled or has crashed leaves the findings of the build before. */
-function reportFindings(
+async function reportFindings(
   { entry, toolchain, runners }: PackageJob,
   stage: BuildStageOutcome,
   report: Omit<ToolReport, 'root' | 'module'>,
 ) {
   const hasEnded = stage.status !== 'cancelled' && (hasCompiled(stage) || stage.errors > 0)
   if (hasEnded)
-    runners.latestFindings.replace({ root: toolchain.folders.sources, module: entry.module, ...report })
+    await runners.latestFindings.replace({ root: toolchain.folders.sources, module: entry.module, ...report })
 }
 
 function beginRecord({ entry, toolchain, runners, signal }: PackageJob, part: Partial<PackagePart>) {
@@ -262,7 +261,6 @@ async function runTool(
   }
   job.output.line(`${module}: running ${label} (${tool})`)
   const sources = job.runners.followSources()
-  const readAt = Date.now()
   const result = await catchToolFailure(job, () =>
     job.runners.runStage(tool, { ...toolOptions(job), exePath }),
   )
@@ -270,7 +268,7 @@ async function runTool(
   job.findings.collectDiagnostics(diagnostics)
   sources.release()
   finishToolStage(stage, result)
-  reportFindings(job, stage, { source, readAt, diagnostics })
+  await reportFindings(job, stage, { source, texts: sources.texts, diagnostics })
   await record?.end(stage)
   job.output.line(`${module}: ${label} ${stageSummary(stage)}`)
 }

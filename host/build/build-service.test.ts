@@ -6,6 +6,7 @@ import type {
 } from '@tarn-forge/compile-bridge/types'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
+import { runInThisThread } from '../text-tasks/text-tasks'
 import type { CompileEnd } from './build-records'
 import { type BuildServiceDeps, createBuildService, DEFAULT_QUEUE_TIMEOUT_MS } from './build-service'
 import type { BuildRequest, BuildState } from './channels'
@@ -66,7 +67,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     detectToolchain: () => TOOLCHAIN,
     isUdeProfile: () => false,
     saveDirtyDocuments: async () => ({ saved: 0, unsaved: [] }),
-    followSources: () => ({ locate: async (findings) => findings, release() {} }),
+    followSources: () => ({ texts: new Map(), locate: async (findings) => findings, release() {} }),
     readReferences: async () => GRAPH,
     runCompiler: vi.fn(async () => toolResult()),
     runStage: vi.fn(async () => toolResult()),
@@ -81,7 +82,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
         end: recordEnd,
       })),
     },
-    latestFindings: createLatestFindings(),
+    latestFindings: createLatestFindings(runInThisThread),
     omitPrebuilt: async (packages) => [...packages],
     logLine() {},
     onState: (state) => void pushed.push(state),

@@ -1,6 +1,6 @@
 import type { ToolDiagnostic, BuildTask as ToolTask } from '@tarn-forge/compile-bridge/types'
 
-export type BuildTask = ToolTask & Pick<BuildDiagnostic, 'readAt'>
+export type BuildTask = ToolTask & Pick<BuildDiagnostic, 'textHash'>
 
 /** A flag is on only when it is `true`. The last five make a run extended, as does a second package. */
 export interface BuildOptions {
@@ -37,8 +37,8 @@ export interface BuildDiagnostic extends ToolDiagnostic {
   source: string
   /** The package that was being built. */
   module: string
-  /** For pages: when the tool began to read the sources, as a `Date.now()` value. Later edits can move the line. */
-  readAt?: number
+  /** For pages: the `textHash` of the file's text in which the line was counted. Later edits can move it. */
+  textHash?: string
 }
 
 export type BuildStage = 'compile' | 'bp' | 'reports' | 'labels' | 'sync'
@@ -105,11 +105,16 @@ export interface BuildState {
    * like `tasks`: the lists can be many megabytes.
    */
   diagnostics: BuildDiagnostic[]
-  /** Set for pages while another metadata folder is open than the one that was built. The lists are empty then. */
+  /** Set for pages while another metadata folder is open than the one that was built last. */
   builtFolder?: string
   /** Extended runs only, like `tasks`. */
   run?: BuildRun
   tasks?: BuildTask[]
+}
+
+export interface BuildFindings {
+  diagnostics: BuildDiagnostic[]
+  tasks: BuildTask[]
 }
 
 export interface BuildOutputChunk {
@@ -128,6 +133,8 @@ export interface BuildRequests {
 export interface BuildPushes {
   'build:state': (state: BuildState) => void
   'build:output': (chunk: BuildOutputChunk) => void
+  /** Has all findings in the files with these URIs, in place of the former ones. The files have changed on disk. */
+  'build:findings': (change: BuildFindings & { files: string[] }) => void
   /** Sent at the end of every run that reached its queue. */
   'build:done': (result: BuildResult) => void
   /** The build waits until the pages have saved their changed documents. */

@@ -1,8 +1,14 @@
-import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import type { BuildDiagnostic, BuildTask } from './channels'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
+import { textHash } from '@tarn-forge/common/text-hash'
+import { relativeInside } from '../disk/inside'
+import { readTextFile } from '../disk/text-file'
+import type { RunTextTask } from '../text-tasks/text-tasks'
+import type { BuildDiagnostic, BuildFindings, BuildTask } from './channels'
 import { distinctTasks } from './findings'
+import { type LineHunk, moveLine } from './line-hunks'
 
 /** What a tool has reported in one package. */
 export interface ToolReport {
@@ -10,10 +16,10 @@ export interface ToolReport {
   root: string
   module: string
   source: string
-  /** When the tool began to read the sources, as a `Date.now()` value. */
-  readAt: number
   diagnostics: BuildDiagnostic[]
   tasks?: BuildTask[]
+  /** The texts in which the tool has counted the lines, by file URI. */
+  texts: ReadonlyMap<string, string>
   /** Whether an earlier finding of any tool in this package stays. Unless given, those of `source` go. */
   stays?(finding: EarlierFinding): boolean
 }
@@ -25,63 +31,178 @@ export interface EarlierFinding {
   path: string | undefined
 }
 
+/** A source file with findings, whose lines are those of `text`. */
+interface SourceFile {
+  text: string
+  /** Changes with every write; null if the file is gone. */
+  version?: string | null
+  /** How the file differs from `text` now. */
+  hunks: LineHunk[]
+  /** The `textHash` of the file's present text. */
+  hash: string
+}
+
+type FoundTask = BuildTask & { module: string }
+
+/** The findings in one metadata folder. */
+interface Folder {
+  diagnostics: BuildDiagnostic[]
+  tasks: FoundTask[]
+  files: Map<string, SourceFile>
+}
+
 export type LatestFindings = ReturnType<typeof createLatestFindings>
+
+/** Reading thousands of files one after another would take several times as long. */
+const FILES_AT_ONCE = 32
 
 /**
  * Knows the findings of the last build of each package, so that a build of another one, a cancelled or an incremental
- * one leaves the list on which the developer works.
+ * one leaves the list on which the developer works. They follow the files, whoever changes them.
  */
-export function createLatestFindings() {
-  let builtRoot = ''
-  let diagnostics: BuildDiagnostic[] = []
-  let tasks: (BuildTask & { module: string })[] = []
+export function createLatestFindings(runTextTask: RunTextTask) {
+  const folders = new Map<string, Folder>()
+  /** The files change while they are read, and one report comes after the other. */
+  const enqueue = createTaskQueue()
 
   return {
     /** Call this when a tool has run to its end. */
-    replace({
-      root,
-      module,
-      source,
-      readAt,
-      stays = (earlier) => earlier.source !== source,
-      ...report
-    }: ToolReport) {
-      const isFirstOfRoot = root !== builtRoot
-      builtRoot = root
-      // A tool that reports something in a file has read it again.
-      const readAgain = new Set([...report.diagnostics, ...(report.tasks ?? [])].map(({ file }) => file))
-      function remains(finding: BuildTask & { module: string; severity?: string }, foundBy: string) {
-        if (isFirstOfRoot) return false
-        if (finding.module !== module) return true
-        if (foundBy === source && readAgain.has(finding.file)) return false
-        const path = pathInPackage(finding.file, join(root, module))
-        return stays({ source: foundBy, isError: finding.severity === 'error', path })
+    replace: (report: ToolReport) =>
+      enqueue(async () => {
+        const root = resolve(report.root)
+        const former = folders.get(root) ?? { diagnostics: [], tasks: [], files: new Map() }
+        const merged = merge(await countIn(report.texts, former), { ...report, root })
+        await readAgain(merged.files)
+        folders.set(root, merged)
+      }),
+
+    /** Compares the files in the folder with what was found in them. Returns the URIs of those that have changed. */
+    refresh: (root: string) =>
+      enqueue(async () => readAgain(folders.get(resolve(root))?.files ?? new Map<string, SourceFile>())),
+
+    /** Moves the findings along with a renamed file or folder. Returns the old and the new URIs of the files. */
+    rename: (from: string, to: string) =>
+      enqueue(() => [...folders.values()].flatMap((folder) => renameIn(folder, from, to))),
+
+    /** Returns what was found below the metadata root, except in files that are gone. */
+    in(root: string): BuildFindings {
+      const { diagnostics, tasks, files } = folders.get(resolve(root)) ?? {
+        diagnostics: [],
+        tasks: [],
+        files: new Map<string, SourceFile>(),
       }
-      diagnostics = [
-        ...diagnostics.filter((diagnostic) => remains(diagnostic, diagnostic.source)),
-        ...report.diagnostics.map((diagnostic) => ({ ...diagnostic, readAt })),
-      ]
-      tasks = [
-        // Only the compiler reports tasks.
-        ...tasks.filter((task) => remains(task, 'xppc')),
-        ...(report.tasks ?? []).map((task) => ({ ...task, module, readAt })),
-      ]
-    },
-    /** Returns what was found below the metadata root, except in files that have been deleted since. */
-    in(root: string): { diagnostics: BuildDiagnostic[]; tasks: BuildTask[] } {
-      if (resolve(root) !== builtRoot) return { diagnostics: [], tasks: [] }
-      const exists = new Map<string, boolean>()
-      function isThere({ file }: { file?: string }) {
-        if (!file?.startsWith('file:')) return true
-        if (!exists.has(file)) exists.set(file, existsSync(fileURLToPath(file)))
-        return exists.get(file)!
+      function present<Finding extends BuildTask>(finding: Finding): Finding[] {
+        const { file = '', line } = finding
+        const source = files.get(file)
+        if (!source) return [finding]
+        if (source.version === null) return []
+        return [{ ...finding, line: line && moveLine(source.hunks, line), textHash: source.hash }]
       }
       return {
-        diagnostics: diagnostics.filter(isThere),
-        tasks: distinctTasks(tasks.filter(isThere)).map(({ module: _, ...task }) => task),
+        diagnostics: diagnostics.flatMap(present),
+        tasks: distinctTasks(tasks.flatMap(present)).map(({ module: _, ...task }) => task),
       }
     },
   }
+
+  /** Returns the findings with the lines of the texts that a tool has read since. */
+  async function countIn(texts: ReadonlyMap<string, string>, folder: Folder): Promise<Folder> {
+    const hunks = new Map<string, LineHunk[]>()
+    for (const [file, { text }] of folder.files) {
+      const newText = texts.get(file)
+      if (newText !== undefined && newText !== text)
+        hunks.set(file, await runTextTask('findLineHunks', text, newText))
+    }
+    const counted = <Finding extends BuildTask>(finding: Finding): Finding => {
+      const moved = finding.line && hunks.get(finding.file ?? '')
+      return moved ? { ...finding, line: moveLine(moved, finding.line!) } : finding
+    }
+    return { ...folder, diagnostics: folder.diagnostics.map(counted), tasks: folder.tasks.map(counted) }
+  }
+
+  /** Returns the URIs of the files that have changed. */
+  async function readAgain(files: Map<string, SourceFile>): Promise<string[]> {
+    const all = [...files]
+    const changed: string[] = []
+    for (let start = 0; start < all.length; start += FILES_AT_ONCE)
+      await Promise.all(
+        all.slice(start, start + FILES_AT_ONCE).map(async ([file, source]) => {
+          if (await readFileAgain(fileURLToPath(file), source)) changed.push(file)
+        }),
+      )
+    return changed
+  }
+
+  async function readFileAgain(path: string, source: SourceFile): Promise<boolean> {
+    const version = await stat(path).then(
+      ({ mtimeMs, size }) => `${mtimeMs} ${size}`,
+      () => null,
+    )
+    if (version === source.version) return false
+    const isBack = source.version === null
+    source.version = version
+    if (version === null) return true
+    const text = await readTextFile(path).catch(() => null)
+    if (text === null) {
+      // Another program may be writing it. It is read again with the next change.
+      source.version = undefined
+      return isBack
+    }
+    const hash = textHash(text)
+    if (hash === source.hash) return isBack
+    source.hunks = await runTextTask('findLineHunks', source.text, text)
+    source.hash = hash
+    return true
+  }
+}
+
+function merge(
+  former: Folder,
+  { root, module, source, texts, stays = (earlier) => earlier.source !== source, ...report }: ToolReport,
+): Folder {
+  const { diagnostics: found, tasks: foundTasks = [] } = report
+  // A tool that reports something in a file has read it again.
+  const readFiles = new Set([...found, ...foundTasks].map(({ file }) => file))
+  function remains(finding: FoundTask & { severity?: string }, foundBy: string) {
+    if (finding.module !== module) return true
+    if (foundBy === source && readFiles.has(finding.file)) return false
+    const path = pathInPackage(finding.file, join(root, module))
+    return stays({ source: foundBy, isError: finding.severity === 'error', path })
+  }
+  const diagnostics = [...former.diagnostics.filter((finding) => remains(finding, finding.source)), ...found]
+  const tasks = [
+    // Only the compiler reports tasks.
+    ...former.tasks.filter((task) => remains(task, 'xppc')),
+    ...foundTasks.map((task) => ({ ...task, module })),
+  ]
+  const files = new Map<string, SourceFile>()
+  for (const { file } of [...diagnostics, ...tasks]) {
+    if (!file?.startsWith('file:') || files.has(file)) continue
+    const text = texts.get(file)
+    const known = former.files.get(file)
+    if (text === undefined) files.set(file, known ?? { text: '', hunks: [], hash: '' })
+    else files.set(file, { text, hunks: [], hash: textHash(text) })
+  }
+  return { diagnostics, tasks, files }
+}
+
+function renameIn(folder: Folder, from: string, to: string): string[] {
+  const renamed = new Map<string, string>()
+  for (const [file, source] of [...folder.files]) {
+    const path = relativeInside(from, fileURLToPath(file))
+    if (path === null) continue
+    const newFile = pathToFileURL(join(to, path)).href
+    renamed.set(file, newFile)
+    folder.files.delete(file)
+    folder.files.set(newFile, source)
+  }
+  const follow = <Finding extends BuildTask>(finding: Finding): Finding => {
+    const file = renamed.get(finding.file ?? '')
+    return file ? { ...finding, file } : finding
+  }
+  folder.diagnostics = folder.diagnostics.map(follow)
+  folder.tasks = folder.tasks.map(follow)
+  return [...renamed].flat()
 }
 
 function pathInPackage(file: string | undefined, packageFolder: string): string | undefined {

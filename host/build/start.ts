@@ -1,5 +1,7 @@
+import { pathToFileURL } from 'node:url'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { shareNextRun } from '@tarn-forge/common/task-queue'
 import { runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
 import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { AotService } from '../aot/aot-service'
@@ -7,6 +9,7 @@ import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import { findForeignFolder } from '../environment/folder-owners'
 import type { FindToolchain } from '../environment/toolchain'
+import type { FileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { orderBuildUnits } from './build-order'
@@ -98,14 +101,15 @@ export function startBuildService(
   })
 
   const stateChanged = createEmitter<[state: BuildState]>()
+  const openRoot = () => openContext.follow(getAotRoot)
   let builtFolder = ''
-  const latestFindings = createLatestFindings()
+  const latestFindings = createLatestFindings(runTextTask)
   /**
-   * Shows the findings of every package's last build, but none in another metadata folder, whose files can have the same
-   * names as those that are open.
+   * Shows the findings of every package's last build in the open metadata folder, but none of another folder, whose files
+   * can have the same names.
    */
   function shownState(state: BuildState): BuildState {
-    const folder = openContext.follow(getAotRoot)
+    const folder = openRoot()
     const isOtherFolder = builtFolder !== '' && builtFolder !== folder
     return { ...state, ...latestFindings.in(folder), ...(isOtherFolder && { builtFolder }) }
   }
@@ -120,9 +124,16 @@ export function startBuildService(
     saveDirtyDocuments: startSaveBeforeBuild(router, workbenchWindows, logLine),
     followSources() {
       const sources = keepSourceTexts()
+      const texts = new Map<string, string>()
+      async function read(path: string) {
+        const text = await sources.read(path)
+        if (text !== null) texts.set(pathToFileURL(path).href, text)
+        return text
+      }
       return {
+        texts,
         locate: (findings) =>
-          locateInFiles(findings, getAotRoot(), aot, runTextTask, sources).catch((error: unknown) => {
+          locateInFiles(findings, getAotRoot(), aot, runTextTask, { read }).catch((error: unknown) => {
             reportUnexpected(error)
             return findings
           }),
@@ -158,8 +169,30 @@ export function startBuildService(
     shownState(await service.buildRun(normalizeBuildStartPayload(payload))),
   )
   rootSwitch.addStep(() => {
-    if (builtFolder) router.broadcast('build:state', shownState(service.getState()))
+    if (!builtFolder) return
+    router.broadcast('build:state', shownState(service.getState()))
+    // Nobody has followed the files in the folder while another one was open.
+    void refreshFindings().catch(reportUnexpected)
   })
+
+  const refreshFindings = shareNextRun(async () => showFindingsIn(await latestFindings.refresh(openRoot())))
+
+  function showFindingsIn(changedFiles: string[]) {
+    if (changedFiles.length === 0) return
+    const files = new Set(changedFiles)
+    const { diagnostics, tasks } = latestFindings.in(openRoot())
+    router.broadcast('build:findings', {
+      files: changedFiles,
+      diagnostics: diagnostics.filter(({ file = '' }) => files.has(file)),
+      tasks: tasks.filter(({ file = '' }) => files.has(file)),
+    })
+  }
+
+  /** Call this after files have changed, whoever has changed them. */
+  async function followFiles({ renamed }: FileChanges = {}) {
+    if (renamed) showFindingsIn(await latestFindings.rename(renamed.from, renamed.to))
+    await refreshFindings()
+  }
 
   /** Adds the packages that a build of the given ones and their referenced packages would compile. */
   async function withReferenced(packages: string[]): Promise<string[]> {
@@ -171,5 +204,5 @@ export function startBuildService(
       .ordered
   }
 
-  return { ...service, missingChanges, onStateChanged: stateChanged.on }
+  return { ...service, missingChanges, followFiles, onStateChanged: stateChanged.on }
 }

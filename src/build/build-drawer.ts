@@ -2,7 +2,7 @@ import './build-drawer.css'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ContextBridge } from '../../host/bridge/channels'
-import type { BuildRequest, BuildState } from '../../host/build/channels'
+import type { BuildRequest, BuildState, BuildTask } from '../../host/build/channels'
 import { bridge } from '../bridge'
 import { updateTitleBarRunMenu } from '../commands/run-menu'
 import { h } from '../dom/h'
@@ -67,6 +67,16 @@ export function createBuildDrawer({
   let footer: HTMLElement | undefined
   let isBuilding = false
   let finishedBuilds = 0
+  /** The last state, with the lists that are shown. */
+  let shown: BuildState | undefined
+  bridge.build.onFindings(({ files, diagnostics, tasks }) => {
+    if (!shown) return
+    showState({
+      ...shown,
+      diagnostics: replaceFindings(shown.diagnostics, files, diagnostics),
+      tasks: replaceFindings(shown.tasks ?? [], files, tasks),
+    })
+  })
   bridge.build.onOutput(({ text }) => output.append(text))
   followState(bridge.build.state, bridge.build.onState, (state, isNews) => {
     const hasStarted = state.building && !isBuilding
@@ -127,14 +137,24 @@ export function createBuildDrawer({
   }
 
   function showState(state: BuildState) {
-    publishBuildDiagnostics(state)
+    // While a build runs, its pushes have no lists, and the developer goes on working with the former ones.
+    const { building, builtFolder, diagnostics, tasks = [] } = state
+    const hasLists = !building || builtFolder || diagnostics.length + tasks.length > 0
+    shown = hasLists ? state : { ...state, diagnostics: shown?.diagnostics ?? [], tasks: shown?.tasks }
+    if (hasLists) dispatch('xpp:build-diagnostics', { diagnostics, tasks })
     const rows = state.building ? [] : renderBuildProblems(state, jumpToBuildLocation)
     keepRowFocus(problems, () => problems.replaceChildren(...rows))
   }
 }
 
-/** While a build runs, its pushes have no lists, and the developer goes on working with the former ones. */
-function publishBuildDiagnostics({ building, builtFolder, diagnostics, tasks = [] }: BuildState) {
-  const hasLists = !building || builtFolder || diagnostics.length + tasks.length > 0
-  if (hasLists) dispatch('xpp:build-diagnostics', { diagnostics, tasks })
+/** The findings of the same files take the place of the former ones. */
+function replaceFindings<Finding extends BuildTask>(
+  former: Finding[],
+  files: string[],
+  found: Finding[],
+): Finding[] {
+  const isReplaced = ({ file = '' }: BuildTask) => files.includes(file)
+  const first = former.findIndex(isReplaced)
+  const others = former.filter((finding) => !isReplaced(finding))
+  return others.toSpliced(first < 0 ? others.length : first, 0, ...found)
 }

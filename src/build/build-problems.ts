@@ -4,7 +4,7 @@ import { uriLabelParts } from '../editor/uri-label'
 import { opensDocument } from '../widgets/open-row'
 import { rowGroups } from '../widgets/row-groups'
 
-export type BuildLocation = Pick<BuildTask, 'file' | 'line' | 'column' | 'readAt'>
+export type BuildLocation = Pick<BuildTask, 'file' | 'line' | 'column' | 'textHash'>
 type Jump = (location: BuildLocation, takesFocus: boolean) => void
 
 /** Rows beyond this count are created only when they are scrolled into view. */
@@ -13,21 +13,27 @@ const SEE_OUTPUT = '— see the Output tab.'
 
 /** Returns the content of the drawer's Problems view for a build that has ended. */
 export function renderBuildProblems(state: BuildState, jump: Jump): HTMLElement[] {
-  const { available, module, diagnostics, run, tasks = [], builtFolder } = state
-  if (builtFolder) return [row('info', `The last build was of another folder: ${builtFolder}`)]
+  const { diagnostics, tasks = [], builtFolder } = state
   const taskRows = renderBuildTasks(tasks, jump)
-  if (diagnostics.length === 0) return [row('info', outcomeText(state)), ...taskRows]
+  const otherFolder = builtFolder ? `The last build was of another folder: ${builtFolder}` : ''
+  if (diagnostics.length === 0) return [row('info', otherFolder || outcomeText(state)), ...taskRows]
 
   const counted = diagnostics.filter(({ scope }) => scope !== 'environment')
   const environment = diagnostics.filter(({ scope }) => scope === 'environment')
   return [
-    // The findings are those of earlier builds.
-    ...(available && module !== null ? [] : [row('error', outcomeText(state))]),
-    ...(run ? [renderBuildRunRollup(run)] : []),
+    ...renderBuildRun(state, otherFolder),
     ...rowGroups(counted, (diagnostic) => renderBuildDiagnostic(diagnostic, jump), EAGER_ROWS),
     ...(environment.length > 0 ? [renderEnvironmentGroup(environment, jump)] : []),
     ...taskRows,
   ]
+}
+
+/** The findings can be those of earlier builds than the last one. */
+function renderBuildRun(state: BuildState, otherFolder: string): HTMLElement[] {
+  const { available, module, run } = state
+  if (otherFolder) return [row('info', otherFolder)]
+  if (!available || module === null) return [row('error', outcomeText(state))]
+  return run ? [renderBuildRunRollup(run)] : []
 }
 
 /** `lastResult` may be an earlier run's, so the signs of a run that never compiled are checked first. */

@@ -1,47 +1,79 @@
-import type * as Monaco from 'monaco-editor/editor.js'
+import type { TextModel } from './editor-types'
 
 /** An edit that changed the number of lines in a document. */
 export interface LineEdit {
-  /** The model's version after the edit. */
-  versionId: number
   line: number
   column: number
   removedLineBreaks: number
   addedLineBreaks: number
 }
 
-/** Returns the line edits of a content change, in the order in which they were applied. */
-export function lineEditsOf({ versionId, changes }: Monaco.editor.IModelContentChangedEvent): LineEdit[] {
-  return changes
-    .map(({ range, text }) => ({
-      versionId,
-      line: range.startLineNumber,
-      column: range.startColumn,
-      removedLineBreaks: range.endLineNumber - range.startLineNumber,
-      addedLineBreaks: text.split('\n').length - 1,
-    }))
-    .filter((edit) => edit.removedLineBreaks !== edit.addedLineBreaks)
+/** The line edits that one change of the text has made, in the order in which they were applied. */
+export interface LineChange {
+  edits: LineEdit[]
+  /** The model's version after the change. */
+  versionId: number
+  /** The model's alternative versions, to which Undo and Redo return. */
+  before: number
+  after: number
 }
 
-/** Maps a line number back to the text before the edits. An inserted line maps to where it was inserted. */
-export function lineBeforeEdits(edits: readonly LineEdit[], currentLine: number): number {
-  return edits.reduceRight((line, { line: start, column, removedLineBreaks, addedLineBreaks }) => {
-    const startsBeforeEdit = line < start || (line === start && column > 1)
-    if (startsBeforeEdit) return line
-    if (line < start + addedLineBreaks) return Math.min(line, start + removedLineBreaks)
-    return line - addedLineBreaks + removedLineBreaks
-  }, currentLine)
+/** Calls the listener after every change that has moved lines. It is removed with the model. */
+export function onLineChange(model: TextModel, listener: (change: LineChange) => void): void {
+  let before = model.getAlternativeVersionId()
+  model.onDidChangeContent(({ versionId, changes }) => {
+    const after = model.getAlternativeVersionId()
+    const edits = changes
+      .map(({ range, text }) => ({
+        line: range.startLineNumber,
+        column: range.startColumn,
+        removedLineBreaks: range.endLineNumber - range.startLineNumber,
+        addedLineBreaks: text.split('\n').length - 1,
+      }))
+      .filter((edit) => edit.removedLineBreaks !== edit.addedLineBreaks)
+    if (edits.length > 0) listener({ edits, versionId, before, after })
+    before = after
+  })
 }
 
-/** Maps a position in the text before the edits to its line after them. What was deleted maps to where it was. */
-export function lineAfterEdits(
-  edits: readonly LineEdit[],
+/** Maps a line number back to the text before the changes. An inserted line maps to where it was inserted. */
+export function lineBeforeChanges(changes: readonly LineChange[], currentLine: number): number {
+  return remainingEdits(changes).reduceRight(
+    (line, { line: start, column, removedLineBreaks, addedLineBreaks }) => {
+      const startsBeforeEdit = line < start || (line === start && column > 1)
+      if (startsBeforeEdit) return line
+      if (line < start + addedLineBreaks) return Math.min(line, start + removedLineBreaks)
+      return line - addedLineBreaks + removedLineBreaks
+    },
+    currentLine,
+  )
+}
+
+/** Maps a position in the text before the changes to its line after them. What was deleted maps to where it was. */
+export function lineAfterChanges(
+  changes: readonly LineChange[],
   position: { line: number; column: number },
 ): number {
-  return edits.reduce((line, { line: start, column, removedLineBreaks, addedLineBreaks }) => {
-    const isBefore = line < start || (line === start && position.column < column)
-    if (isBefore) return line
-    const isRemoved = line < start + removedLineBreaks
-    return isRemoved ? start : line - removedLineBreaks + addedLineBreaks
-  }, position.line)
+  return remainingEdits(changes).reduce(
+    (line, { line: start, column, removedLineBreaks, addedLineBreaks }) => {
+      const isBefore = line < start || (line === start && position.column < column)
+      if (isBefore) return line
+      const isRemoved = line < start + removedLineBreaks
+      return isRemoved ? start : line - removedLineBreaks + addedLineBreaks
+    },
+    position.line,
+  )
+}
+
+/** Leaves out what Undo has reverted. Otherwise a deleted line would be lost, although it is there again. */
+function remainingEdits(changes: readonly LineChange[]): LineEdit[] {
+  const edits: LineEdit[] = []
+  const lastReturnTo = new Map(changes.map(({ after }, index) => [after, index]))
+  for (let index = 0; index < changes.length; index++) {
+    const { before, edits: made } = changes[index]!
+    const undone = lastReturnTo.get(before) ?? -1
+    if (undone > index) index = undone
+    else edits.push(...made)
+  }
+  return edits
 }

@@ -1,7 +1,7 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
-import { type LineEdit, lineBeforeEdits, lineEditsOf } from './line-edits'
+import { type LineChange, lineBeforeChanges, onLineChange } from './line-edits'
 
 /** Owns markers that are stored by line number, such as bookmarks or breakpoints. */
 interface MarkerOwner<Marker> {
@@ -25,8 +25,8 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
 ) {
   /** The decoration ids of each document, by marker id. */
   const decorations = new WeakMap<TextModel, Map<string, string>>()
-  /** The line edits of each document since it was last saved or loaded. */
-  const unsavedEdits = new Map<string, LineEdit[]>()
+  /** What has moved the lines of each document since it was last saved or loaded. */
+  const unsavedChanges = new Map<string, LineChange[]>()
 
   for (const model of monaco.editor.getModels()) track(model)
   monaco.editor.onDidCreateModel(track)
@@ -34,13 +34,13 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
     // The markers have followed a change by another program. Only one window may store that, so that none moves them
     // again.
     if (hadEdits || !document.hasFocus()) return discard(uri)
-    unsavedEdits.delete(uri)
+    unsavedChanges.delete(uri)
     owner.onSave(uri, (line) => line)
   })
   documents.onDidSave((uri, versionId = Number.POSITIVE_INFINITY) => {
-    const laterEdits = editsOf(uri).filter((edit) => edit.versionId > versionId)
-    unsavedEdits.set(uri, laterEdits)
-    owner.onSave(uri, (line) => lineBeforeEdits(laterEdits, line))
+    const later = changesOf(uri).filter((change) => change.versionId > versionId)
+    unsavedChanges.set(uri, later)
+    owner.onSave(uri, (line) => lineBeforeChanges(later, line))
   })
 
   return {
@@ -51,15 +51,14 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
       return (decorationId && model.getDecorationRange(decorationId)?.startLineNumber) || line
     },
     /** Returns the number that a line of the document has in the saved file. */
-    savedLine: (uri: string, line: number) => lineBeforeEdits(editsOf(uri), line),
+    savedLine: (uri: string, line: number) => lineBeforeChanges(changesOf(uri), line),
   }
 
   function track(model: TextModel) {
     const uri = model.uri.toString()
     draw(model)
-    model.onDidChangeContent((event) => {
-      const edits = lineEditsOf(event)
-      if (edits.length > 0) unsavedEdits.set(uri, editsOf(uri).concat(edits))
+    onLineChange(model, (change) => unsavedChanges.set(uri, [...changesOf(uri), change]))
+    model.onDidChangeContent(() => {
       restoreAnchors(model)
       owner.onEdit?.(model)
     })
@@ -78,12 +77,12 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
     }
   }
 
-  function editsOf(uri: string) {
-    return unsavedEdits.get(uri) ?? []
+  function changesOf(uri: string) {
+    return unsavedChanges.get(uri) ?? []
   }
 
   function discard(uri: string) {
-    unsavedEdits.delete(uri)
+    unsavedChanges.delete(uri)
     owner.onDiscard(uri)
   }
 

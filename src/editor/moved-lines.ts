@@ -3,92 +3,86 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
 import { normalizeUri } from './file-uri'
-import { type LineEdit, lineAfterEdits, lineEditsOf } from './line-edits'
+import { type LineChange, lineAfterChanges, onLineChange } from './line-edits'
 
 interface Position {
   line: number
   column: number
 }
 
-interface BuildFinding extends Partial<Position> {
+/** A position in a file, as it was with the text that has this `textHash`. By default, that is the saved text. */
+export interface FilePosition extends Partial<Position> {
   file?: string
-  /** When the file was read, as a `Date.now()` value. */
-  readAt?: number
+  textHash?: string
 }
 
-interface DocumentEdit extends LineEdit {
-  /** Increases with every edit in this window. */
-  number: number
-  /** When the file got the edit, as a `Date.now()` value; infinite until then. */
-  savedAt: number
+interface History {
+  /** What has moved the document's lines since it was opened. */
+  changes: LineChange[]
+  /** The file's texts since then, each with the number of changes that it includes. */
+  savedTexts: { hash: string; changeCount: number }[]
 }
 
 export type MovedLines = ReturnType<typeof trackMovedLines>
 
-/** Remembers how edits in this window have moved lines, so that earlier positions can still be found. */
+/** Remembers how edits have moved the lines of open documents, so that positions in their saved texts can be found. */
 export function trackMovedLines(
   monaco: Pick<typeof Monaco, 'editor'>,
-  documents: Pick<Documents, 'onDidLoad' | 'onDidSave'>,
+  documents: Pick<Documents, 'onDidLoad' | 'onDidSave' | 'diskHash'>,
 ) {
-  const editsByUri = new Map<string, DocumentEdit[]>()
+  const histories = new Map<string, History>()
   const moved = createEmitter<[uri: string]>()
-  let lastNumber = 0
 
   for (const model of monaco.editor.getModels()) track(model)
   monaco.editor.onDidCreateModel(track)
-  documents.onDidSave(markSaved)
-  // The text is now the file's.
-  documents.onDidLoad((uri) => markSaved(uri))
+  documents.onDidSave(addSavedText)
+  documents.onDidLoad((uri) => addSavedText(uri))
 
   return {
     /** Fires when lines of the document have moved. */
     onDidMove: moved.on,
-    /** Returns what a build has found with the line to which edits have moved it since the build has read the file. */
-    atPresentLine<Finding extends BuildFinding>(finding: Finding): Finding {
-      const { file, line, column = 1, readAt } = finding
-      if (!file || !line || readAt === undefined) return finding
-      const laterEdits = editsOf(normalizeUri(file)).filter(({ savedAt }) => savedAt > readAt)
-      return { ...finding, line: lineAfterEdits(laterEdits, { line, column }) }
+    /** Returns the position with the line to which edits have moved it. */
+    atPresentLine<Place extends FilePosition>(place: Place): Place {
+      const { file, line, column = 1, textHash } = place
+      const history = file && line ? histories.get(normalizeUri(file)) : undefined
+      if (!history) return place
+      const { savedTexts, changes } = history
+      const since = savedTexts.findLast(({ hash }) => hash === textHash) ?? savedTexts.at(-1)
+      return { ...place, line: lineAfterChanges(changes.slice(since?.changeCount), { line: line!, column }) }
     },
     /** Returns a function that returns the present line of what is at the position now. */
     follow(uri: string, position: Position): () => number {
-      const since = lastNumber
-      return () =>
-        lineAfterEdits(
-          editsOf(uri).filter(({ number }) => number > since),
-          position,
-        )
+      const changes = histories.get(uri)?.changes
+      const count = changes?.length
+      return () => (changes ? lineAfterChanges(changes.slice(count), position) : position.line)
     },
   }
 
   function track(model: TextModel) {
     const uri = model.uri.toString()
-    model.onDidChangeContent((event) => {
-      const edits = lineEditsOf(event)
-      if (edits.length === 0) return
-      const added = edits.map((edit) => ({
-        ...edit,
-        number: ++lastNumber,
-        savedAt: Number.POSITIVE_INFINITY,
-      }))
-      editsByUri.set(uri, editsOf(uri).concat(added))
+    const history: History = { changes: [], savedTexts: [] }
+    histories.set(uri, history)
+    onLineChange(model, (change) => {
+      if (history.changes.length === 0)
+        history.savedTexts.push({ hash: documents.diskHash(model), changeCount: 0 })
+      history.changes.push(change)
       moved.emit(uri)
     })
     model.onWillDispose(() => {
-      const saved = editsOf(uri).filter(({ savedAt }) => savedAt < Number.POSITIVE_INFINITY)
-      if (saved.length === editsOf(uri).length) return
-      editsByUri.set(uri, saved)
+      // The edits that were never saved are gone.
+      history.changes.length = history.savedTexts.at(-1)?.changeCount ?? 0
+      histories.delete(uri)
       moved.emit(uri)
     })
   }
 
-  function markSaved(uri: string, versionId = Number.POSITIVE_INFINITY) {
-    const now = Date.now()
-    for (const edit of editsOf(uri))
-      if (edit.savedAt === Number.POSITIVE_INFINITY && edit.versionId <= versionId) edit.savedAt = now
-  }
-
-  function editsOf(uri: string) {
-    return editsByUri.get(uri) ?? []
+  function addSavedText(uri: string, versionId = Number.POSITIVE_INFINITY) {
+    const history = histories.get(uri)
+    const model = monaco.editor.getModels().find((open) => open.uri.toString() === uri)
+    // Until its lines move, the document has only one text that matters.
+    if (!history || !model || history.changes.length === 0) return
+    const changeCount = history.changes.filter((change) => change.versionId <= versionId).length
+    history.savedTexts.push({ hash: documents.diskHash(model), changeCount })
+    moved.emit(uri)
   }
 }

@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
@@ -22,7 +24,7 @@ class ${name}
 
 test('the errors of a build are mended by keyboard alone', async () => {
   const model = { name: 'Fleet', module: 'Fleet', publisher: 'Contoso', layer: '14', id: '9000' }
-  const { env, xppc } = installToolchain(
+  const { root, env, xppc } = installToolchain(
     tempFolder({
       'Fleet/Descriptor/Fleet.xml': serializeModelDescriptor({ ...model, moduleReferences: [] }),
       'Fleet/Fleet/AxClass/Alpha.xml': classFile('Alpha'),
@@ -53,7 +55,12 @@ test('the errors of a build are mended by keyboard alone', async () => {
   await page.evaluate(() => window.tarnForge.menuRelay('menu:run-cancel-build'))
   await cancelled
   xppc.setOptions({})
-  await expect.poll(await pressF8()).toContain('Beta Ln 8')
+
+  // Another program changes a file that isn't open.
+  const beta = join(root, 'Fleet/Fleet/AxClass/Beta.xml')
+  writeFileSync(beta, readFileSync(beta, 'utf8').replace('class Beta', '/// <summary>\n/// Two.\nclass Beta'))
+  await page.waitForSelector('.problems-list ::-p-text([Ln 12, Col 5])')
   await expect.poll(await pressF8()).toContain('Beta Ln 10')
+  await expect.poll(await pressF8()).toContain('Beta Ln 12')
   await expect.poll(await pressF8()).toContain('Alpha Ln 8')
 })

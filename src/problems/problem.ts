@@ -12,8 +12,8 @@ export interface Problem {
   file?: string
   line?: number
   column?: number
-  /** For a build's finding, when the file was read, as a `Date.now()` value. */
-  readAt?: number
+  /** For a build's finding, the `textHash` of the file's text in which the line was counted. */
+  textHash?: string
 }
 
 export interface ProblemCounts {
