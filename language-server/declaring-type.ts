@@ -113,6 +113,8 @@ export function createDeclaringType(
     if (ofAnyType.has(key)) return 'possible'
     if (family.has(key) || ancestors.some((name) => own.has(name))) return 'certain'
     const header = headerOf(type)
+    // In an extension class, "this" is the extended type, which can be a derived table.
+    if (header?.extended) return relationTo(header.extended)
     return header ? (header.isInterface ? 'possible' : 'none') : hasUnknownBase ? 'possible' : 'none'
   }
 

@@ -1,4 +1,4 @@
-import { isTokenStart, type XppNode } from '@tarn-forge/xpp-parser'
+import { type DeclaredVariable, declaredVariables, type XppNode } from '@tarn-forge/xpp-parser'
 import { type CodePosition, findDeclaration } from './code-position'
 import type { DeclaringType, Relation } from './declaring-type'
 import { isSameName } from './members'
@@ -73,7 +73,8 @@ export function createMemberMatcher(
     if (around && !isCalled && /(?:str|num|pname)$/i.test(around.name)) {
       const [owner] = around.arguments
       if (owner === undefined) return 'possible'
-      return /^form/i.test(around.name) ? (relationToOwner(token, scope) ?? 'none') : type.relationTo(owner)
+      if (/^form/i.test(around.name)) return relationToOwner(token, scope) ?? 'none'
+      return type.isStatic ? type.relationToStatic(owner) : type.relationTo(owner)
     }
     if (!isCalled) {
       const table = token.tree === scope.tree ? resolverFor(scope).queriedTable(token) : null
@@ -102,26 +103,15 @@ export function createMemberMatcher(
     if (before?.text === '.') return relationAfterDot(token, scope)
     if (before?.text !== '::') return relationOfName(token, scope)
     const qualifier = before.previousToken?.text ?? ''
-    return token.nextToken?.text === '(' ? type.relationToStatic(qualifier) : type.relationTo(qualifier)
+    const isStatic = type.isStatic || token.nextToken?.text === '('
+    return isStatic ? type.relationToStatic(qualifier) : type.relationTo(qualifier)
   }
 }
 
 const LOOK_BEHIND = 100
 /** Longer methods are left to the parser, so that no text is searched too often. */
 const MAX_METHOD_LENGTH = 20_000
-
-/** The words other than its type that can precede a variable. */
-const BEFORE_VARIABLE = new Set(
-  (
-    'as asc by byref case crosscompany delete_from desc div do else firstfast firstonly firstonly1 firstonly10 ' +
-    'firstonly100 firstonly1000 forceliterals forcenestedloop forceplaceholders forceselectorder forupdate from ' +
-    'generateonly group hint in index insert_recordset is join like mod new next nofetch optimisticlock order ' +
-    'pessimisticlock print repeatableread return reverse select setting tablelock throw update_recordset var'
-  ).split(' '),
-)
-
-/** A variable after its type, or after one of the words above. */
-const DECLARATION = /\b(\w+)[ \t]+(\w+)[ \t]*[;,=)]/g
+const SECTION_START = '<![CDATA['
 
 /**
  * Returns a function that reports whether the word at an offset surely means something else: it follows a type, or a
@@ -133,41 +123,28 @@ export function createQuickExclusion(
   kind: 'method' | 'field',
   { uri, text }: CodePosition['document'],
 ): (offset: number, length: number) => boolean {
-  const unrelated = new Map<string, boolean>()
-  /** By their offsets. */
-  const methods = new Map<number, { code: string; declarations: RegExpExecArray[] }>()
+  /** The variables of each method, by the offset of its code. */
+  const methods = new Map<number, DeclaredVariable[]>()
   const [, folder, element = ''] = /([^/]*)\/([^/]*)\.xml$/i.exec(uri) ?? []
   const isForm = folder === 'AxForm'
   const isUnrelated = (name: string) => type.relationTo(name) === 'none'
 
+  /** A class can have a field with the name of a variable in another block, so the variable must be in scope. */
   function isUnrelatedVariable(name: string, offset: number): boolean {
     const from = Math.max(0, offset - MAX_METHOD_LENGTH)
-    const start = text.slice(from, offset).lastIndexOf('<![CDATA[')
-    if (start === -1) return false
-    const key = `${from + start} ${name.toLowerCase()}`
-    let known = unrelated.get(key)
-    if (known === undefined) {
-      known = isDeclaredUnrelated(name, from + start)
-      unrelated.set(key, known)
-    }
-    return known
-  }
-
-  function isDeclaredUnrelated(name: string, start: number): boolean {
-    let method = methods.get(start)
-    if (!method) {
+    const section = text.slice(from, offset).lastIndexOf(SECTION_START)
+    if (section === -1) return false
+    const start = from + section + SECTION_START.length
+    let variables = methods.get(start)
+    if (!variables) {
       const [code = ''] = text.slice(start, start + MAX_METHOD_LENGTH).split(']]>', 1)
-      method = { code, declarations: [...code.matchAll(DECLARATION)] }
-      methods.set(start, method)
+      methods.set(start, (variables = declaredVariables(code)))
     }
-    const declared = method.declarations.filter(
-      ([, word, variable]) => isSameName(variable!, name) && !BEFORE_VARIABLE.has(word!.toLowerCase()),
+    const declared = variables.findLast(
+      (variable) =>
+        variable.start < offset - start && offset - start < variable.end && isSameName(variable.name, name),
     )
-    return (
-      declared.every(([, word]) => isUnrelated(word!)) &&
-      // Comments mention variables, too: "Posts the line, if …".
-      declared.some(({ index }) => isTokenStart(method.code, index))
-    )
+    return declared !== undefined && isUnrelated(declared.type)
   }
 
   return (offset, length) => {

@@ -206,7 +206,7 @@ export function isMethodName(token: XppNode | null): boolean {
 }
 
 /** Whether the token is the name of the class or method that is declared here. */
-function isDeclaredName(token: XppNode): boolean {
+export function isDeclaredName(token: XppNode): boolean {
   const { parent } = token
   const isDeclaration =
     parent?.is('class_declaration') || parent?.is('interface_declaration') || parent?.is('method_declaration')

@@ -4,12 +4,16 @@ import { wordUsesIn } from './word-uses'
 
 test.each<[NameKind, string]>([
   ['method', 'Rate rate = car.«rate»(rate); new Rate(); a = car.Rate; next «rate» (1);'],
-  ['method', 'methodStr(Car, «rate»); tableStr(Rate); call(rate); car.«rate» += eventhandler(Log::«rate»);'],
+  [
+    'method',
+    'methodStr(Car, «rate»); methodStr(Rate, a); call(rate); car.«rate» += eventhandler(Log::«rate»);',
+  ],
   [
     'field',
     'Rate rate = car.«Rate»; car.rate(); Log::rate(rate); car.Map::«Rate» = rate; fieldNum(Car, «Rate»);',
   ],
   ['field', 'select sum(«Rate») from car order by «Rate» where car.«Rate» == rate; call(rate);'],
+  ['field', 'car.rate += eventhandler(Log::rate); car.«Rate» += rate;'],
   ['field', 'update_recordset car setting «Rate» = rate + 1, «Rate» = car.«Rate»;'],
   ['field', 'insert_recordset car («Rate», «Rate») select «Rate» from rate;'],
   ['type', 'class A extends «Rate» { «Rate» rate; «Rate» a() { rate = «Rate»::find(new «Rate»()); } }'],

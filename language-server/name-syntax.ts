@@ -6,7 +6,9 @@ import type { XppNode } from '@tarn-forge/xpp-parser'
 export type NameKind = 'method' | 'field' | 'type'
 
 /** Functions whose last argument is a method, a field, or whose first one is a type. */
-const METHOD_FUNCTION = /(?:method|delegate)str$|^(?:identifierstr|literalstr|eventhandler)$/i
+const METHOD_FUNCTION = /(?:method|delegate)str$/i
+/** Functions whose only argument can be a method. */
+const NAME_FUNCTION = /^(?:identifierstr|literalstr|eventhandler)$/i
 const FIELD_FUNCTION = /field(?:num|str|pname)$/i
 const TYPE_FUNCTION = /(?:str|num)$/i
 
@@ -15,16 +17,15 @@ export function canName(kind: NameKind, token: XppNode): boolean {
   const before = token.previousToken
   const after = token.nextToken
   switch (kind) {
-    case 'method':
+    case 'method': {
       if (after?.text === '(') return !before?.is('new')
-      if (
-        (after?.text === '+=' || after?.text === '-=') &&
-        /^eventhandler$/i.test(after.nextToken?.text ?? '')
-      )
-        return true
-      return METHOD_FUNCTION.test(functionAround(token)?.name ?? '')
+      if (isBeforeHandler(token)) return true
+      const around = functionAround(token)
+      if (!around || after?.text === '::') return false
+      return (around.hasArgumentsBefore ? METHOD_FUNCTION : NAME_FUNCTION).test(around.name)
+    }
     case 'field': {
-      if (after?.text === '(') return false
+      if (after?.text === '(' || isBeforeHandler(token)) return false
       if (before?.text === '.') return after?.text !== '::'
       if (before?.text === '::') return isMapCall(before.previousToken)
       const around = functionAround(token)
@@ -43,6 +44,12 @@ export function canName(kind: NameKind, token: XppNode): boolean {
       return around !== null && !around.hasArgumentsBefore && TYPE_FUNCTION.test(around.name)
     }
   }
+}
+
+/** Whether the word is a delegate to which an event handler is added: `pricing.priced += eventhandler(…)`. */
+function isBeforeHandler({ nextToken }: XppNode): boolean {
+  const isAssigned = nextToken?.text === '+=' || nextToken?.text === '-='
+  return isAssigned && /^eventhandler$/i.test(nextToken.nextToken?.text ?? '')
 }
 
 /** Whether the word follows a dot or a double colon. */

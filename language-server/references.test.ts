@@ -53,6 +53,11 @@ const CARS = {
     '[ExtensionOf(tableStr(Car))] final class Car_Extension { }',
     'void park() { next «park»(); this.«park»(); }',
   ),
+  'AxClass/Bus_Extension': axClass(
+    'Bus_Extension',
+    '[ExtensionOf(tableStr(Bus))] final class Bus_Extension { }',
+    'void run() { this.«park»(); }',
+  ),
 }
 
 const PRICES = {
@@ -94,6 +99,7 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
         'void run(Car a, Driver b, Bus c, Vehicle d, Common e) { a.«park»(); b.park(); c.«park»(); d.«park»(); e.«park»(); }',
         'void find() { field.«park»(); driver.park(); Car::find().«park»(); Driver::find().park(); park(); }',
         'void name() { tableMethodStr(Car, «park»); tableMethodStr(Driver, park); call("«park»"); info("park it"); }',
+        'void hide() { for (Driver field;;) { field.park(); } { Driver field; field.park(); } field . «park»(); }',
       ),
     },
   ],
@@ -142,8 +148,9 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
       ...CARS,
       'AxTable/Bus': unmarked(CARS['AxTable/Bus']),
       'AxClass/Car_Extension': unmarked(CARS['AxClass/Car_Extension']),
+      'AxClass/Bus_Extension': unmarked(CARS['AxClass/Bus_Extension']),
       'AxClass/User': user(
-        'void run() { Car::«find»(); Driver::find(); Bus::«find»(); Car::«find»\n(); Vehicle::find(); find(); }',
+        'void run() { Car::«find»(); Driver::find(); Bus::«find»(); Car ::\n«find»\n(); Vehicle::find(); find(); }',
       ),
     },
   ],

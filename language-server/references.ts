@@ -24,7 +24,7 @@ import { createDeclaringType, type DeclaringType, type Relation } from './declar
 import type { TableField } from './markup-names'
 import { createMemberMatcher, createQuickExclusion } from './member-matcher'
 import { isSameName, ownersNamed, RECORD_TYPES } from './members'
-import { type EnumValue, isMethodName } from './name-resolution'
+import { type EnumValue, isDeclaredName, isMethodName } from './name-resolution'
 import { canName, isMember, isQueriedTable } from './name-syntax'
 import { type WordInCode, type WordUse, wordUsesIn } from './word-uses'
 import { uniqueByName, wordOffsets } from './words'
@@ -227,10 +227,13 @@ export function findElementReferences(
   }
   return findReferencesIndexed(workspace, word, {
     near,
-    referencesIn: (document) =>
-      wordUsesIn(document, word).flatMap((use) =>
-        isReference(use, document.text) ? { offset: use.offset, isUncertain: use.place === 'string' } : [],
-      ),
+    referencesIn(document) {
+      const uses = wordUsesIn(document, word).filter((use) => isReference(use, document.text))
+      const isDeclaredInCode = uses.some((use) => use.place === 'code' && isDeclaredName(use.token))
+      // The name at the start of the file repeats that of the class in its code.
+      if (isDeclaredInCode && uses[0]!.place === 'markup') uses.shift()
+      return uses.map(({ offset, place }) => ({ offset, isUncertain: place === 'string' }))
+    },
   })
 }
 
@@ -312,10 +315,9 @@ export function findMethodReferences(
   const relationOfUse = (use: WordUse, document: Document, file: string): Relation => {
     if (use.place === 'comment') return 'none'
     if (use.place === 'markup') {
-      if (METHOD_PROPERTIES.has(use.tag)) return relationOfBinding(workspace, document.text, use.offset, type)
-      const isDeclared = use.tag === 'Name' && declarations === 'all' && hasWantedDeclaration(file)
-      return isDeclared && METHOD_START.test(document.text.slice(0, use.offset).slice(-100))
-        ? 'certain'
+      // The name of a method in markup repeats that of its code.
+      return METHOD_PROPERTIES.has(use.tag)
+        ? relationOfBinding(workspace, document.text, use.offset, type)
         : 'none'
     }
     if (use.place === 'string') return relationOf(use)
@@ -345,9 +347,6 @@ export function findMethodReferences(
     },
   })
 }
-
-/** What precedes the name of a method in markup. */
-const METHOD_START = /<Method>\s*<Name>$/
 
 /** Yields each `super()` in the methods with that name. */
 function* superCallsIn(document: Document, method: string): Generator<Reference> {

@@ -448,7 +448,6 @@ test('references match whole words in any letter case, and include the definitio
   await open('class Demo { void a(Pricing p) { p.pri|ce(); } }')
   expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
     'AxClass/NightPricing.xml this.[Price](null); // the price by night',
-    'AxClass/Pricing.xml <Name>[price]</Name>',
     'AxClass/Pricing.xml public real [price](Vehicle _vehicle)',
   ])
 })
@@ -485,11 +484,7 @@ describe('what shows a field or method', () => {
       'a called method',
       'references',
       method('_vehicle.pa|rk();'),
-      [
-        'AxClass/Vehicle_Fleet_Extension.xml <Name>[park]</Name>',
-        'AxClass/Vehicle_Fleet_Extension.xml public void [park]()',
-        boundPark,
-      ],
+      ['AxClass/Vehicle_Fleet_Extension.xml public void [park]()', boundPark],
     ],
     [
       'a static method, bound with the name of its class',
@@ -640,7 +635,6 @@ test('references to an element leave out the variables and fields that are named
     expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
       'AxClass/Car.xml void run() { [Rate] rate = car.Rate; rate = Rate::find(); // one rate',
       'AxClass/Car.xml void run() { Rate rate = car.Rate; rate = [Rate]::find(); // one rate',
-      'AxClass/Rate.xml <Name>[Rate]</Name>',
       'AxClass/Rate.xml class [Rate] {}',
     ])
   }

@@ -58,8 +58,10 @@ const METHOD_FUNCTIONS = (
 /** In tokens; enough for the widest spacing of `tableStaticMethodStr(Table, method)`. */
 const MAX_ARGUMENTS_LENGTH = 12
 
-/** What precedes the name of a method that is called on an object. */
-const AFTER_OBJECT = ['.', '.\n', 'next ']
+/** The tokens before the name of a method that is called on an object. The last two stand for unusual gaps. */
+const AFTER_OBJECT = [...[tokensOf('.'), tokensOf('next')].map((tokens) => tokens.join(' ')), '$n', '$s']
+/** In tokens; enough for the widest spacing of `Type::method`. */
+const MAX_QUALIFIER_LENGTH = 5
 const BRACKETS = ['(', ' (', '\n(']
 
 export interface MethodCandidates {
@@ -80,17 +82,22 @@ export function candidateFilesForMethod(
   cap: number,
   { words = [], models, calledOn }: MethodCandidates = {},
 ): string[] {
+  const withWords = words.length === 0 ? '' : ` AND ${anyWord(words)}`
   // A phrase that begins with a quotation mark takes several times as long as one that ends with it.
   const inStrings = [`${method}"`, `${method}'`]
+  const name = tokensOf(method).join(' ')
+  const onObject = AFTER_OBJECT.map((start) => phrase(`${start} ${name}`))
   const calls = calledOn
-    ? [...(calledOn.object ? AFTER_OBJECT : []), ...calledOn.types.map((type) => `${type}::`)].map(
-        (start) => start + method,
-      )
-    : BRACKETS.map((bracket) => method + bracket)
-  const spellings = [...calls, ...inStrings].map(phraseOf)
+    ? [
+        ...(calledOn.object ? onObject : []),
+        ...calledOn.types
+          .slice(0, MAX_ALTERNATIVES)
+          .map((type) => near([type, method], MAX_QUALIFIER_LENGTH)),
+      ]
+    : BRACKETS.map((bracket) => phraseOf(method + bracket))
   const inArguments = METHOD_FUNCTIONS.map((name) => near([name, method], MAX_ARGUMENTS_LENGTH))
-  const query = `(${[...spellings, ...inArguments].join(' OR ')})`
-  return filesMatching(index, words.length === 0 ? query : `${query} AND ${anyWord(words)}`, cap, models)
+  const uses = [...calls, ...inStrings.map(phraseOf), ...inArguments]
+  return filesMatching(index, `(${uses.join(' OR ')})${withWords}`, cap, models)
 }
 
 /** Returns the relative paths of at most `cap` files whose code creates an object of one of the classes. */

@@ -1,9 +1,9 @@
 import { XppParser } from './declarations'
-import { Tokens, tokenize } from './lexer'
 import type { MacroDefinitions } from './macro-definitions'
 import type { XppTree } from './tree'
 
 export type { Position } from '@tarn-forge/common/line-starts'
+export { type DeclaredVariable, declaredVariables } from './declared-variables'
 export type { FieldName, NodeType } from './kinds'
 export { definedMacro, type MacroDefinitions, macroDefinitions } from './macro-definitions'
 export { XppNode, XppTree } from './tree'
@@ -19,15 +19,4 @@ const parser = new XppParser()
  */
 export function parseXpp(text: string, outerMacros?: MacroDefinitions): XppTree {
   return parser.parse(text, outerMacros)
-}
-
-const tokens = new Tokens()
-
-/**
- * Whether a token starts at the offset, and not a part of a comment, a string or a macro. Since it reads only the text
- * before, it is much faster than parsing.
- */
-export function isTokenStart(text: string, offset: number): boolean {
-  tokenize(text.slice(0, offset + 1), tokens)
-  return tokens.starts[tokens.count - 1] === offset && tokens.trivia.every(({ missing }) => !missing)
 }
