@@ -10,7 +10,7 @@ import { withoutWatches } from '../disk/watch-tree'
 import { extractZip } from '../zip/extract-zip'
 import { defaultUdeAssetsBaseDir, LOG_PREFIX, previousFolderFor, stagingFolderFor } from './assets-folder'
 import { assertSufficientDiskSpace, freeBytesAt, UDE_METADATA_MIN_FREE_BYTES } from './disk-space'
-import { realUdeDownload } from './download'
+import { downloadToFile } from './download'
 import { findOwnFiles, recordInstalledFiles } from './installed-files'
 import {
   findPackagesFolder,
@@ -78,7 +78,7 @@ export async function acquireUdeMetadata({
   signal,
   assetsBaseDir = defaultUdeAssetsBaseDir(),
   folderName = defaultFolderName(sourceUrl),
-  download = realUdeDownload,
+  download = downloadToFile,
   log = console.log,
   minFreeBytes = UDE_METADATA_MIN_FREE_BYTES,
   statfs = freeBytesAt,

@@ -5,7 +5,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
 
 /** Streams the response to a file, following redirects. After an error status no file is written. */
-export async function realUdeDownload(
+export async function downloadToFile(
   sourceUrl: string,
   destination: string,
   signal?: AbortSignal,
