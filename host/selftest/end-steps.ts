@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
-import { readdir, rmdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { existsSync, readdirSync } from 'node:fs'
+import { rmdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { AotService } from '../aot/aot-service'
@@ -9,18 +9,20 @@ import type { SelfTestServices } from './context'
 import { check, printLine, printVerdicts, reportingErrors, type Verdict } from './verdict'
 
 interface ScaffoldArtifact {
-  path: string
-  /** A file that was there before the run belongs to the user. */
-  existedBefore: boolean
-  folderExistedBefore: boolean
+  folder: string
+  /** Without ".xml". Where the user has an element of that name, the generated one gets a number, too. */
+  name: string
+  /** The files of that name before the run; they belong to the user. */
+  existing: string[]
+  folderExisted: boolean
 }
 
 /** The files that the scaffold and Projects view checks generate. Later checks need them, so they stay until the end. */
 const SCAFFOLD_ARTIFACTS = [
-  'AxTableExtension/SalesTable.Extension.xml',
-  'AxClass/SalesFormLetter_Extension.xml',
-  'AxClass/PaneHook_Extension.xml',
-]
+  ['AxTableExtension', 'SalesTable.Extension'],
+  ['AxClass', 'SalesFormLetter_Extension'],
+  ['AxClass', 'PaneHook_Extension'],
+] as const
 
 /** Opens the index of the start-up root again, as a second launch would. */
 export function runRelaunchSelfTest({ aot, bootRoot }: SelfTestServices): Promise<void> {
@@ -39,9 +41,9 @@ export function judgeRelaunch({ cached, elements, durationMs }: Partial<IndexSta
 
 /** Call this before the first check that generates a file. */
 export function noteScaffoldArtifacts(root: string): ScaffoldArtifact[] {
-  return SCAFFOLD_ARTIFACTS.map((relPath) => {
-    const path = join(root, 'ApplicationSuite', 'Foundation', relPath)
-    return { path, existedBefore: existsSync(path), folderExistedBefore: existsSync(dirname(path)) }
+  return SCAFFOLD_ARTIFACTS.map(([type, name]) => {
+    const folder = join(root, 'ApplicationSuite', 'Foundation', type)
+    return { folder, name, existing: listNumbered(folder, name), folderExisted: existsSync(folder) }
   })
 }
 
@@ -51,15 +53,24 @@ export async function cleanupScaffoldFiles(
   artifacts: ScaffoldArtifact[],
 ): Promise<void> {
   for (const artifact of artifacts) {
-    printLine(`on disk: ${artifact.path} exists=${existsSync(artifact.path)}`)
-    if (!artifact.existedBefore) await reportingErrors('cleanup', () => removeArtifact(artifact))
+    const path = join(artifact.folder, `${artifact.name}.xml`)
+    printLine(`on disk: ${path} exists=${existsSync(path)}`)
+    await reportingErrors('cleanup', () => removeArtifact(artifact))
   }
   aot.reindexAot().catch(reportUnexpected)
   printLine('scaffold artifacts cleaned up')
 }
 
-async function removeArtifact({ path, folderExistedBefore }: ScaffoldArtifact) {
-  await removePath(path)
-  const folder = dirname(path)
-  if (!folderExistedBefore && existsSync(folder) && (await readdir(folder)).length === 0) await rmdir(folder)
+async function removeArtifact({ folder, name, existing, folderExisted }: ScaffoldArtifact) {
+  const written = listNumbered(folder, name).filter((file) => !existing.includes(file))
+  for (const file of written) await removePath(join(folder, file))
+  if (!folderExisted && existsSync(folder) && readdirSync(folder).length === 0) await rmdir(folder)
+}
+
+/** Returns the file of this name and those with a number after it. */
+function listNumbered(folder: string, name: string): string[] {
+  if (!existsSync(folder)) return []
+  return readdirSync(folder).filter(
+    (file) => file.startsWith(name) && /^\d*\.xml$/.test(file.slice(name.length)),
+  )
 }

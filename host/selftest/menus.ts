@@ -23,7 +23,7 @@ import { probeRunner } from './run-probe'
 import { printLine, printVerdicts, reportingErrors } from './verdict'
 
 /** Checks Find, Find in Files and Start Build. Leaves the find widget open and the Search view in the side bar. */
-export function runUxV4MenuSelfTest({ window, router }: SelfTestContext): Promise<void> {
+export function runFindAndBuildSelfTest({ window, router }: SelfTestContext): Promise<void> {
   const probe = probeRunner<MenuProbes>(window)
 
   async function choose(channel: string) {

@@ -4,13 +4,13 @@ import { check, type Verdict } from './verdict'
 
 export const judgeTableExtension = extensionJudge(
   'table',
-  'AxTableExtension/SalesTable.Extension.xml',
+  /AxTableExtension\/SalesTable\.Extension\d*\.xml/,
   'selfTestNote',
 )
 
 export const judgeClassExtension = extensionJudge(
   'class',
-  'AxClass/SalesFormLetter_Extension.xml',
+  /AxClass\/SalesFormLetter_Extension\d*\.xml/,
   'ExtensionOf(classStr(SalesFormLetter))',
 )
 
@@ -30,10 +30,11 @@ export function judgePackage({ paletteAction, resultLine, error }: Observed<Pack
   ]
 }
 
-function extensionJudge(kind: string, file: string, content: string) {
+/** The generated name has a number if the user has an extension of the usual name. */
+function extensionJudge(kind: string, file: RegExp, content: string) {
   return ({ path, landedModel, openedContent }: Observed<ScaffoldRecord>): Verdict =>
     check(
-      landedModel?.includes(file) && openedContent?.includes(content),
+      file.test(landedModel ?? '') && openedContent?.includes(content),
       `${kind} extension generated via "${path}" and opened in editor`,
       `${kind} extension flow`,
     )

@@ -5,7 +5,7 @@ import { runExplorerOpsSelfTest } from './explorer-ops'
 import { runFileLifecycleSelfTest } from './file-lifecycle'
 import { runCdataSelfTest, runDefinitionSelfTest } from './language'
 import { runLayoutSelfTest } from './layout'
-import { runEditMenuSelfTest, runUxV4MenuSelfTest } from './menus'
+import { runEditMenuSelfTest, runFindAndBuildSelfTest } from './menus'
 import { runModelMenuSelfTest } from './model-menu'
 import { dismissOnboarding } from './onboarding'
 import { runProjectAiSelfTest } from './project-ai'
@@ -18,7 +18,7 @@ import {
 import { runSaveBeforeBuildSelfTest, runSaveSelfTest } from './save'
 import { runPackageSelfTest, runScaffoldSelfTest } from './scaffold'
 import { runGitLocalSelfTest, runGitRemoteSelfTest } from './source-control'
-import { runUxV4ChatSelfTest, runUxV4TerminalSelfTest } from './terminal-chat'
+import { runChatSelfTest, runTerminalSelfTest } from './terminal-chat'
 
 const BACKGROUND_INDEXING_TIMEOUT_MS = 120_000
 
@@ -38,14 +38,14 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
   await runSaveSelfTest(context, '_savetest.xpp')
   await runPackageSelfTest(context)
   await runLayoutSelfTest(context)
-  await runUxV4MenuSelfTest(context)
+  await runFindAndBuildSelfTest(context)
   await runProjectExperienceSelfTest(context)
   await runModelMenuSelfTest(context)
   await runProjectsPaneSelfTest(context)
   await runAotExtensionFlowSelfTest(context)
   await runWizardEnumSelfTest(context)
-  await runUxV4TerminalSelfTest(context)
-  await runUxV4ChatSelfTest(context)
+  await runTerminalSelfTest(context)
+  await runChatSelfTest(context)
   // A build saves every dirty document, so this must run before the checks that leave some.
   await runSaveBeforeBuildSelfTest(context, '_s2-dirty-build.xpp')
   await runEditMenuSelfTest(context)

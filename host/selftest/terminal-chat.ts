@@ -7,14 +7,14 @@ import { judgeChat, judgeTerminal } from './terminal-chat-judges'
 import { printVerdicts, reportingErrors } from './verdict'
 
 /** Leaves the TERMINAL tab active, without a live session. */
-export function runUxV4TerminalSelfTest({ window }: SelfTestContext): Promise<void> {
+export function runTerminalSelfTest({ window }: SelfTestContext): Promise<void> {
   return reportingErrors('uxv4-terminal', async () => {
     printVerdicts(judgeTerminal(await probeRunner<TerminalChatProbes>(window)('terminalProbe')))
   })
 }
 
 /** Checks the chat panel at the minimum window size, and leaves its tab active. */
-export function runUxV4ChatSelfTest({ window, router }: SelfTestContext): Promise<void> {
+export function runChatSelfTest({ window, router }: SelfTestContext): Promise<void> {
   return reportingErrors('uxv4-chat', async () => {
     router.push(window, 'menu:toggle-chat')
     await sleep(400)

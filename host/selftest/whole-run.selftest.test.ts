@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { copyFolder } from '@tarn-forge/testing/copy-folder'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
@@ -23,6 +23,9 @@ const TEST_TIMEOUT_MS = RUN_TIMEOUT_MS + 60_000
 test('the self-test passes and leaves the metadata as it was', { timeout: TEST_TIMEOUT_MS }, async () => {
   const aotRoot = tempFolder()
   copyFolder(defaultAotRoot(), aotRoot)
+  // The user can have elements of the names that the checks generate.
+  const ownExtension = '<AxTableExtension><Name>SalesTable.Extension</Name></AxTableExtension>'
+  writeFileSync(join(aotRoot, 'DemoFleet/DemoFleet/AxTableExtension/SalesTable.Extension.xml'), ownExtension)
   const before = contentsOf(aotRoot)
   const env = { ...(await isolatedEnvironment()), XPP_SELFTEST: '1', XPP_AOT_ROOT: aotRoot }
   const { host, output, exited } = spawnHost(tempFolder(), env)
