@@ -20,3 +20,9 @@ export async function findPackagesFolders(folder: string): Promise<string[]> {
   }
   return [...counts].sort(([, a], [, b]) => b - a).map(([path]) => path)
 }
+
+/** Throws with the right folder for one that `findPackagesFolders` doesn't accept. */
+export async function requirePackagesFolder(folder: string): Promise<void> {
+  const [found] = await findPackagesFolders(folder)
+  if (found) throw new Error(`${folder} isn't the folder that holds the packages — use ${found}`)
+}

@@ -83,6 +83,6 @@ export function explainOtherFolder({
   metadata,
 }: Pick<OpenContext, 'environment' | 'metadata'>): string | null {
   const { name, metadataRoot } = environment
-  if (!metadataRoot || relativeInside(metadataRoot, metadata.root) === '') return null
+  if (!metadataRoot || relativeInside(metadataRoot, metadata.named ?? metadata.root) === '') return null
   return `The open metadata folder is ${metadata.root}, not ${metadataRoot} of "${name}", because ${CAUSES[metadata.source]}`
 }

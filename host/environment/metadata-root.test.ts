@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SettingsEnvelope } from '../settings/envelope'
@@ -8,7 +8,8 @@ import { defaultAotRoot } from './default-root'
 import { resolveCurrentMetadataRoot, resolveMetadataRoot, retargetRootChoice } from './metadata-root'
 import { environmentProfiles } from './stored-entries'
 
-const here = process.cwd()
+const here = tempFolder()
+const packages = join(tempFolder({ 'Packages/Fleet/Descriptor/Fleet.xml': '' }), 'Packages')
 const noSources = { defaultRoot: () => '/default', detectUdeAssets: async () => null }
 const local = { kind: 'local-onebox', name: 'vm', metadataRoot: '/gone' }
 const profiles = { environmentProfiles: [local, ude], aotRoot: '/legacy' }
@@ -23,6 +24,18 @@ test.each<[string, SettingsEnvelope, object, object]>([
     onConfig,
     { envRoot: '/env' },
     { root: '/env', source: 'env-var', configId: null },
+  ],
+  [
+    'the packages are one level further down',
+    { ...onConfig, metadataConfigs: [{ ...config, customMetadataFolder: dirname(packages) }] },
+    {},
+    {
+      root: packages,
+      named: dirname(packages),
+      source: 'config',
+      configId: 'mine',
+      unavailableReason: expect.stringContaining(`${packages} is open`),
+    },
   ],
   [
     'a blank variable is ignored',

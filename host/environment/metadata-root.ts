@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
+import { findPackagesFolders } from '../aot/find-packages-folder'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
 import { detectUdeAssetsRoot } from '../ude-metadata/assets-folder'
@@ -9,6 +10,8 @@ import { environmentProfiles, metadataConfigs } from './stored-entries'
 
 export interface MetadataRootResolution {
   root: string
+  /** The folder that the source names, if it isn't `root`, the folder near it that holds the packages. */
+  named?: string
   /** The named metadata configuration that the root comes from; it identifies the index database. */
   configId: string | null
   source: 'env-var' | 'config' | 'profile' | 'ude-assets' | 'legacy-setting' | 'default'
@@ -33,10 +36,23 @@ export async function resolveMetadataRoot(
   sources: RootSources,
 ): Promise<MetadataRootResolution> {
   const unknownProfile = environmentProfiles.findUnknownActive(settings)
-  const found = await findRoot(settings, sources, unknownProfile !== undefined)
+  const found = await openPackagesFolder(await findRoot(settings, sources, unknownProfile !== undefined))
   if (!unknownProfile || found.unavailableReason) return found
   const unavailableReason = `${unknownProfile}; ${found.root} is open, and nothing is deployed until this is corrected`
   return { ...found, unavailableReason }
+}
+
+/**
+ * One level too high or too low, no model would be recognized, and thus Microsoft's code not protected. Dialogs offer
+ * the right folder or refuse the wrong one, but settings are also edited by hand.
+ */
+async function openPackagesFolder(found: MetadataRootResolution): Promise<MetadataRootResolution> {
+  if (found.unavailableReason) return found
+  const named = found.root
+  const [root] = await findPackagesFolders(named)
+  if (!root) return found
+  const unavailableReason = `${named} isn't the folder that holds the packages; ${root} is open`
+  return { ...found, root, named, unavailableReason }
 }
 
 async function findRoot(

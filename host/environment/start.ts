@@ -2,7 +2,7 @@ import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
-import { findPackagesFolders } from '../aot/find-packages-folder'
+import { requirePackagesFolder } from '../aot/find-packages-folder'
 import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import type { ShownContext } from './channels'
@@ -65,9 +65,7 @@ export function startEnvironmentService(
     toErrorResult(async () => {
       const folder = optionalString(fieldsOf(profile).metadataRoot)?.trim()
       if (folder && !isWholePath(folder)) throw new Error(needsWholePath(folder))
-      const [packagesFolder] = folder ? await findPackagesFolders(folder) : []
-      if (packagesFolder)
-        throw new Error(`${folder} isn't the folder that holds the packages — use ${packagesFolder}`)
+      if (folder) await requirePackagesFolder(folder)
       settings.update((all) => environmentProfiles.upsert(all, profile))
     }),
   )

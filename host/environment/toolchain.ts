@@ -33,10 +33,10 @@ export function createToolchainFinder(
 
   function findToolchain(): ToolchainInfo {
     const { environment, metadata } = openContext.current()
-    const { root, configId } = metadata
+    const { root, named = root, configId } = metadata
     const config = configId === null ? null : metadataConfigs.find(settings.load(), configId)
     // The configuration may have been edited since its folder was opened.
-    const isConfigured = config && sameName(resolve(config.customMetadataFolder), resolve(root))
+    const isConfigured = config && sameName(resolve(config.customMetadataFolder), resolve(named))
     const references = isConfigured ? config.referenceMetadataFolders : []
     return detectToolchain({
       root,

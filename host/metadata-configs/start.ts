@@ -1,4 +1,6 @@
 import { toErrorResult } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
+import { requirePackagesFolder } from '../aot/find-packages-folder'
 import type { ApplyRootSettings } from '../environment/follow-settings'
 import { metadataConfigs } from '../environment/stored-entries'
 import type { HostContext } from '../host-context'
@@ -15,7 +17,11 @@ export function startMetadataConfigService(
   })
   router.handle('metaconfig:active', () => metadataConfigs.active(settings.load()))
   router.handle('metaconfig:upsert', (_from, config) =>
-    toErrorResult(() => settings.update((all) => metadataConfigs.upsert(all, config))),
+    toErrorResult(async () => {
+      const folder = optionalString(fieldsOf(config).customMetadataFolder)?.trim()
+      if (folder) await requirePackagesFolder(folder)
+      settings.update((all) => metadataConfigs.upsert(all, config))
+    }),
   )
   router.handle('metaconfig:set-active', (_from, name) =>
     toErrorResult(async () => {
