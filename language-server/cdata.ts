@@ -1,3 +1,4 @@
+import { isClassDeclaration } from '@tarn-forge/common/ax-class-xml'
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
 import type { Range } from 'vscode-languageserver/node'
 
@@ -34,7 +35,7 @@ export function extractXppRegions(xmlText: string): XppRegion[] {
     // Replace the split marker with spaces to keep all offsets unchanged.
     const text = xmlText.slice(start, end).replaceAll(SPLIT, ' '.repeat(SPLIT.length))
     regions.push({
-      kind: match[1] === 'Declaration' ? 'declaration' : 'method',
+      kind: match[1] === 'Declaration' || isClassDeclaration(text) ? 'declaration' : 'method',
       start,
       text,
       lines: new LineStarts(text),

@@ -78,6 +78,8 @@ test('a second method in one <Source> gets a warning, in every type of element',
   const table = xml.replaceAll('AxClass', 'AxTable')
   expect(extraMethodsIn(table, parser).map(({ start }) => start.line + 1)).toEqual([20])
   expect(extraMethodsIn(axClass(run, go), parser)).toEqual([])
+  const form = `<AxForm><Source><![CDATA[\n[Form]\npublic class Demo extends FormRun\n{\n    ${go}\n}]]></Source></AxForm>`
+  expect(extraMethodsIn(form, parser).map(({ start }) => start.line + 1)).toEqual([6])
 })
 
 test('a position in the parsed text maps to the XML, with any line ends', () => {

@@ -1,3 +1,4 @@
+import { hasCodeAfterMethod, hasMethodInClass } from '@tarn-forge/common/ax-class-xml'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { Range } from 'vscode-languageserver/node'
@@ -94,19 +95,11 @@ export function diagnosticsFromVirtual(
 /** Finds the methods that have no `<Source>` of their own, in elements whose code isn't checked for anything else. */
 export function extraMethodsIn(xmlText: string, parser: XppParser): BestPracticeFinding[] {
   const document = createVirtualXppDocument(xmlText, parser, undefined, ({ kind, text }) =>
-    kind === 'declaration' ? /\{.*\(/s.test(text) : hasCodeAfterMethod(text),
+    kind === 'declaration' ? hasMethodInClass(text) : hasCodeAfterMethod(text),
   )
   return diagnosticsFromVirtual(document).flatMap(({ bestPractices }) =>
     bestPractices.filter(({ code }) => code === RULE_ONE_METHOD.code),
   )
-}
-
-/** Whether text follows the first closing brace that is indented like the method. Saves parsing all other methods. */
-function hasCodeAfterMethod(text: string): boolean {
-  const indentation = /^[ \t]*(?=\S)/m.exec(text)?.[0] ?? ''
-  const end = `\n${indentation}}`
-  const at = text.indexOf(end)
-  return at !== -1 && text.slice(at + end.length).trim() !== ''
 }
 
 function diagnosticsOfRegion(

@@ -6,8 +6,34 @@ export function isAxClassXml(text: string): boolean {
   return /<AxClass(Extension)?[\s>]/.test(text.slice(0, XML_HEAD_LENGTH))
 }
 
-/** Returns the code of an element's `<Declaration>` if it may contain methods, else null. It is cheap to call. */
-export function declarationWithMethods(xml: string): string | null {
-  const [, code] = /<Declaration>\s*<!\[CDATA\[(.*?)\]\]>\s*<\/Declaration>/s.exec(xml) ?? []
-  return code && /\{.*\(/s.test(code) ? code : null
+const CODE_SECTION = /<(Declaration|Source)>\s*<!\[CDATA\[(.*?)\]\]>\s*<\/\1>/gs
+
+/**
+ * Returns the code in which an element may have methods that need a `<Method>` of their own, or null. It is cheap to
+ * call.
+ */
+export function codeWithExtraMethods(xml: string): string | null {
+  const sections = Array.from(xml.matchAll(CODE_SECTION), ([, tag, code = '']) => {
+    const mayHaveMethods =
+      tag === 'Declaration' || isClassDeclaration(code) ? hasMethodInClass : hasCodeAfterMethod
+    return mayHaveMethods(code) ? code : ''
+  })
+  return sections.join('') || null
+}
+
+/** Forms keep the declaration of their class among the methods. */
+export function isClassDeclaration(code: string): boolean {
+  return /^\s*(?:\[[^\]]*\]\s*)*(?:\w+\s+)*class\s+\w/.test(code)
+}
+
+export function hasMethodInClass(code: string): boolean {
+  return /\{.*\(/s.test(code)
+}
+
+/** Whether text follows the first closing brace that is indented like the method. Saves parsing all other methods. */
+export function hasCodeAfterMethod(code: string): boolean {
+  const indentation = /^[ \t]*(?=\S)/m.exec(code)?.[0] ?? ''
+  const end = `\n${indentation}}`
+  const at = code.indexOf(end)
+  return at !== -1 && code.slice(at + end.length).trim() !== ''
 }

@@ -27,6 +27,30 @@ test.each([
     element('class X { void run() { } }'),
     element('class X { }', method('run', '    void run() { }')),
   ],
+  [
+    'a second method of a <Source>',
+    element('class X\n{\n}', method('old', `    void old()\n    {\n    }\n\n${run}`), method('two', two)),
+    element(
+      'class X\n{\n}',
+      method('old', '    void old()\n    {\n    }'),
+      method('run', run),
+      method('two', two),
+    ),
+  ],
+  [
+    'a method above that of its <Source>',
+    element('class X\n{\n}', method('old', `${run}\n\n    void old()\n    {\n    }`)),
+    element('class X\n{\n}', method('old', '    void old()\n    {\n    }'), method('run', run)),
+  ],
+  [
+    "a method in a form's class",
+    element('', method('classDeclaration', `[Form]\npublic class X extends FormRun\n{\n${run}\n}`)),
+    element(
+      '',
+      method('classDeclaration', '[Form]\npublic class X extends FormRun\n{\n}'),
+      method('run', run),
+    ),
+  ],
 ])('%s is moved to <Methods>, also with the line ends of Windows', (_name, xml, expected) => {
   const moved = moveMethods(xml)!
   expect(moved.xml).toBe(expected)

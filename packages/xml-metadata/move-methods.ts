@@ -1,4 +1,9 @@
-import { declarationWithMethods } from '@tarn-forge/common/ax-class-xml'
+import {
+  codeWithExtraMethods,
+  hasCodeAfterMethod,
+  hasMethodInClass,
+  isClassDeclaration,
+} from '@tarn-forge/common/ax-class-xml'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
 import { contentEnd, type ElementSpan, scanXml, XmlError } from './scan-xml'
@@ -24,51 +29,152 @@ interface Edit {
   suffix: string
 }
 
+/** A `<Source>` has code for one method, which has no class around it. */
+const SHELL = 'class X {\n'
+
 /**
- * Moves the complete methods of an element's `<Declaration>` to its `<Methods>`, where the platform and the index look
- * for them, each with the comments above it. Returns null if there is nothing to move.
+ * Gives the complete methods of an element's `<Declaration>`, and those after the first of a `<Source>`, a `<Method>` of
+ * their own, where the platform and the index look for them. The comments above a method go with it. Returns null if
+ * there is nothing to move.
  */
 export function moveMethods(xml: string): MovedMethods | null {
-  if (declarationWithMethods(xml) === null) return null
+  if (codeWithExtraMethods(xml) === null) return null
   const sourceCode = childOf(scanIfWellFormed(xml), 'SourceCode')
-  const span = childOf(sourceCode, 'Declaration')
-  if (!sourceCode || !span) return null
-  const start = xml.indexOf(CDATA_START, span.openEnd) + CDATA_START.length
-  const codeEnd = xml.lastIndexOf(CDATA_END, contentEnd(xml, span))
-  const code = xml.slice(start, codeEnd).replaceAll(SPLIT, ' '.repeat(SPLIT.length))
-  const list = childOf(sourceCode, 'Methods')
-  const known = (list?.children ?? []).flatMap((method) => {
-    const name = childOf(method, 'Name')
-    return name ? xml.slice(name.openEnd, contentEnd(xml, name)).trim() : []
-  })
-  const methods = findMethods(code).filter(({ name }) => !known.some((other) => sameName(other, name)))
-  if (methods.length === 0) return null
+  if (!sourceCode) return null
+  const edits = [
+    ...moveFromDeclaration(xml, sourceCode),
+    ...listsIn(sourceCode).flatMap((list) => split(xml, list)),
+  ]
+  // The sort is stable: methods that go to the same place stay in order.
+  return edits.length > 0
+    ? apply(
+        xml,
+        edits.toSorted((a, b) => a.start - b.start),
+      )
+    : null
+}
 
-  const eol = xml.includes('\r\n') ? '\r\n' : '\n'
-  const indent = /[ \t]*$/.exec(xml.slice(0, (list ?? span).start))![0]
-  const step = indent.slice(0, indent.length / 2) || '\t'
-  const line = (depth: number, text: string) => eol + indent + step.repeat(depth) + text
+function moveFromDeclaration(xml: string, sourceCode: ElementSpan): Edit[] {
+  const span = childOf(sourceCode, 'Declaration')
+  const section = span && codeOf(xml, span)
+  if (!section) return []
+  const list = childOf(sourceCode, 'Methods')
   const isEmpty = !list || list.selfClosed || list.children.length === 0
   // The methods go to the end of the list. A list without any is written anew.
-  const at = !list ? span.end : isEmpty ? list.start : contentEndOfLast(list)
-  const edits: Edit[] = methods.map(({ from, to }) => ({ ...gapLeftBy(code, from, to, start), ...NOTHING }))
-  for (const [index, { name, from, to }] of methods.entries()) {
-    const isFirst = index === 0
+  const place: Place = !list
+    ? { at: span.end, end: span.end, indent: indentBefore(xml, span), opening: 'own line' }
+    : isEmpty
+      ? { at: list.start, end: list.end, indent: indentBefore(xml, list), opening: 'in place' }
+      : { at: list.children.at(-1)!.end, end: list.children.at(-1)!.end, indent: indentBefore(xml, list) }
+  return moveTo(xml, section, methodsToMove(section.code, namesIn(xml, list)), place)
+}
+
+/** Moves all but one method of each `<Source>` behind it. */
+function split(xml: string, list: ElementSpan): Edit[] {
+  const names = namesIn(xml, list)
+  return list.children.flatMap((method) => {
+    const source = childOf(method, 'Source')
+    const section = source && codeOf(xml, source)
+    if (!section) return []
+    const place = { at: method.end, end: method.end, indent: indentBefore(xml, list) }
+    if (isClassDeclaration(section.code)) {
+      return hasMethodInClass(section.code)
+        ? moveTo(xml, section, methodsToMove(section.code, names), place)
+        : []
+    }
+    if (!hasCodeAfterMethod(section.code)) return []
+    const found = findMethods(`${SHELL}${section.code}\n}`).map(({ name, from, to }) => ({
+      name,
+      from: from - SHELL.length,
+      to: to - SHELL.length,
+    }))
+    const [ownName] = namesOf(xml, method)
+    const own = found.find(({ name }) => ownName !== undefined && sameName(name, ownName)) ?? found[0]
+    const others = found.filter(({ name }) => !names.some((known) => sameName(known, name)))
+    return moveTo(
+      xml,
+      section,
+      others.filter((method) => method !== own),
+      place,
+    )
+  })
+}
+
+interface Section {
+  start: number
+  code: string
+}
+
+interface FoundMethod {
+  name: string
+  from: number
+  to: number
+}
+
+/** Where methods are inserted. `indent` is that of the list; `opening` says how a new list begins. */
+interface Place {
+  at: number
+  end: number
+  indent: string
+  opening?: 'own line' | 'in place'
+}
+
+function moveTo(
+  xml: string,
+  { start, code }: Section,
+  methods: FoundMethod[],
+  { at, end, indent, opening }: Place,
+): Edit[] {
+  const eol = xml.includes('\r\n') ? '\r\n' : '\n'
+  const step = indent.slice(0, indent.length / 2) || '\t'
+  const line = (depth: number, text: string) => eol + indent + step.repeat(depth) + text
+  const inserted = methods.map(({ name, from, to }, index): Edit => {
     const isLast = index === methods.length - 1
-    const beforeList = list ? '' : eol + indent
-    const opening = isFirst && isEmpty ? `${beforeList}<Methods>` : ''
+    const beforeList = opening === 'own line' ? eol + indent : ''
+    const listStart = opening && index === 0 ? `${beforeList}<Methods>` : ''
     const indentOfCode = /(?:^|\n)[ \t]*$/.exec(code.slice(0, from))?.[0].replace('\n', '') ?? '    '
-    edits.push({
+    return {
       start: at,
-      end: isLast && list && isEmpty ? list.end : at,
-      prefix: `${opening}${line(1, '<Method>')}${line(2, `<Name>${name}</Name>`)}${line(2, `<Source>${CDATA_START}`)}${eol}${indentOfCode}`,
+      end: isLast ? end : at,
+      prefix: `${listStart}${line(1, '<Method>')}${line(2, `<Name>${name}</Name>`)}${line(2, `<Source>${CDATA_START}`)}${eol}${indentOfCode}`,
       from: start + from,
       length: to - from,
-      suffix: `${eol}${eol}${CDATA_END}</Source>${line(1, '</Method>')}${isLast && isEmpty ? line(0, '</Methods>') : ''}`,
-    })
-  }
-  return apply(xml, edits)
+      suffix: `${eol}${eol}${CDATA_END}</Source>${line(1, '</Method>')}${opening && isLast ? line(0, '</Methods>') : ''}`,
+    }
+  })
+  return [
+    ...methods.map(({ from, to }) => ({ ...gapLeftBy(code, from, to, start), ...NOTHING })),
+    ...inserted,
+  ]
 }
+
+/** Returns the lists of methods: the element's own, and in a form those of its data sources and controls. */
+function listsIn(parent: ElementSpan): ElementSpan[] {
+  return parent.children.flatMap((child) => (child.tag === 'Methods' ? [child] : listsIn(child)))
+}
+
+function methodsToMove(code: string, known: string[]): FoundMethod[] {
+  return findMethods(code).filter(({ name }) => !known.some((other) => sameName(other, name)))
+}
+
+function namesIn(xml: string, list: ElementSpan | undefined): string[] {
+  return (list?.children ?? []).flatMap((method) => namesOf(xml, method))
+}
+
+function namesOf(xml: string, method: ElementSpan): string[] {
+  const name = childOf(method, 'Name')
+  return name ? [xml.slice(name.openEnd, contentEnd(xml, name)).trim()] : []
+}
+
+function codeOf(xml: string, span: ElementSpan): Section | undefined {
+  const opening = xml.indexOf(CDATA_START, span.openEnd)
+  const end = xml.lastIndexOf(CDATA_END, contentEnd(xml, span))
+  if (opening === -1 || opening > end) return undefined
+  const start = opening + CDATA_START.length
+  return { start, code: xml.slice(start, end).replaceAll(SPLIT, ' '.repeat(SPLIT.length)) }
+}
+
+const indentBefore = (xml: string, { start }: ElementSpan) => /[ \t]*$/.exec(xml.slice(0, start))![0]
 
 const NOTHING = { prefix: '', from: 0, length: 0, suffix: '' }
 
@@ -85,18 +191,19 @@ function scanIfWellFormed(xml: string): ElementSpan | undefined {
 const childOf = (parent: ElementSpan | undefined, name: string) =>
   parent?.children.find(({ tag }) => tag === name)
 
-const contentEndOfLast = (list: ElementSpan) => list.children.at(-1)!.end
-
 /** Returns the range to remove: the method with the white space above it. */
 function gapLeftBy(code: string, from: number, to: number, shift: number) {
   const before = /\s*$/.exec(code.slice(0, from))![0]
+  // At the start of a section, the white space below it goes instead.
+  if (before.length === from)
+    return { start: shift + from, end: shift + to + /^\s*/.exec(code.slice(to))![0].length }
   // What follows on the same line must not become part of a comment above.
   const keptBefore = /^[ \t]*\r?\n/.test(code.slice(to)) ? 0 : before.indexOf('\n') + 1
   return { start: shift + from - before.length + keptBefore, end: shift + to }
 }
 
 /** Returns the methods of the class that are free of syntax errors, in source order. */
-function findMethods(code: string): { name: string; from: number; to: number }[] {
+function findMethods(code: string): FoundMethod[] {
   const tree = parseXpp(code)
   const [type] = tree.root.childrenOfType('class_declaration', 'interface_declaration')
   const body = type?.child('class_body')

@@ -1,26 +1,27 @@
-import { declarationWithMethods } from '@tarn-forge/common/ax-class-xml'
+import { codeWithExtraMethods } from '@tarn-forge/common/ax-class-xml'
 import type { EditorGroups } from '../editor/editor-groups'
 import type { TextModel } from '../editor/editor-types'
 import type { Documents } from './documents'
 import { replaceText } from './replace-text'
 
 /**
- * Returns a function that moves methods typed into an element's `<Declaration>` to its `<Methods>`, in one undoable
- * step. It is called before a save that the user asks for, and changes only documents that were edited in this window.
+ * Returns a function that gives methods typed into an element's `<Declaration>`, or below another method, a `<Method>`
+ * of their own, in one undoable step. It is called before a save that the user asks for, and changes only documents
+ * that were edited in this window.
  */
 export function createMethodMover(documents: Documents, editorGroups: EditorGroups) {
   const edited = new WeakSet<TextModel>()
-  /** The declarations as they were before the last move. If Undo has restored one, it stays until it is edited. */
+  /** The code as it was before the last move. If Undo has restored it, it stays until it is edited. */
   const movedFrom = new WeakMap<TextModel, string>()
   documents.onDidEdit((model) => void edited.add(model))
 
   return async function moveTypedMethods(model: TextModel): Promise<void> {
-    if (!edited.has(model) || model.getLanguageId() !== 'xml' || !findDeclaration(model)) return
+    if (!edited.has(model) || model.getLanguageId() !== 'xml' || !findCode(model)) return
     const { moveMethods } = await import('@tarn-forge/xml-metadata/move-methods')
-    const declaration = !model.isDisposed() && findDeclaration(model)
-    const moved = declaration && moveMethods(model.getValue())
+    const code = !model.isDisposed() && findCode(model)
+    const moved = code && moveMethods(model.getValue())
     if (!moved) return
-    movedFrom.set(model, declaration)
+    movedFrom.set(model, code)
     const editors = editorGroups
       .groups()
       .map(({ editor }) => editor)
@@ -48,8 +49,8 @@ export function createMethodMover(documents: Documents, editorGroups: EditorGrou
     }
   }
 
-  function findDeclaration(model: TextModel) {
-    const declaration = declarationWithMethods(model.getValue())
-    return declaration !== movedFrom.get(model) && declaration
+  function findCode(model: TextModel) {
+    const code = codeWithExtraMethods(model.getValue())
+    return code !== movedFrom.get(model) && code
   }
 }
