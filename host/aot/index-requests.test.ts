@@ -72,6 +72,7 @@ test('requests before the first index return empty results or errors', async () 
 test('a file that was replaced by one of the same size and time is indexed again', async () => {
   const root = rootWith('Car')
   const path = 'Fleet/Fleet/AxClass/Car.xml'
+  const dbPath = join(tempFolder(), 'x.db')
   const { ask } = startRequests()
   const time = new Date()
   const write = (text: string) => {
@@ -79,7 +80,7 @@ test('a file that was replaced by one of the same size and time is indexed again
     utimesSync(join(root, path), time, time)
   }
   write(classFile('Car'))
-  await ask('index', { root, dbPath: join(tempFolder(), 'x.db') })
+  await ask('index', { root, dbPath })
   write(classFile('Car').replace('ttsbegin', 'ttsabort'))
   await ask('indexFiles', { paths: [path], onlyChanged: true })
   expect(await ask('searchQuery', { search: 'code:ttsabort' })).toMatchObject({ hits: [{ via: 'code' }] })
