@@ -58,7 +58,7 @@ export function createChatView(host: ChatPanelHost) {
   })
   const keyBanner = h('div', { className: 'chat-key-banner' })
   const modelPicker = createModelPicker(setModel)
-  const hero = createHero((prompt) => composer.fill(prompt))
+  const hero = createHero((prompt) => composer.add(prompt))
   const list = createMessageList(hero, placeKeyControls)
   const conversation = createConversation({
     list,
@@ -257,8 +257,6 @@ export function createChatView(host: ChatPanelHost) {
         return setStatus(`auto mode is ${state?.autoApprove ? 'on' : 'off'} — use /auto on or /auto off`)
       case '/help':
         return setStatus(`commands: ${slashHelpText}`)
-      default:
-        return setStatus(`unknown command ${name} — /help lists the commands`)
     }
   }
 

@@ -271,6 +271,25 @@ test('renames and loads a session, recalls its prompts, and keeps commands from 
   expect(await host.called('chat.send')).toEqual([])
 })
 
+test('a command that cannot run stays in the field, and other text with a slash is a prompt', async () => {
+  const clear = () => page.$eval('textarea#chat-input', (input) => (input.value = ''))
+  for (const typed of ['/fix the table', '/clear the table']) {
+    await send(typed)
+    expect(await inputValue()).toBe(typed)
+    await clear()
+  }
+  expect(await texts('.chat-user')).toEqual([])
+  await send('/// <summary>')
+  expect([await inputValue(), await texts('.chat-user')]).toEqual(['', ['/// <summary>']])
+  await done()
+
+  await page.evaluate(() => dispatchEvent(new CustomEvent('xpp:project-chat-new')))
+  await page.type('#chat-input', 'In SalesTable:')
+  await page.click('.chat-hero-chip')
+  expect(await inputValue()).toBe('In SalesTable:\nFind a class and explain it')
+  await clear()
+})
+
 test('the key row stays reachable beside messages, and a saved key leads to the prompt', async () => {
   await send('a')
   await done()

@@ -10,6 +10,7 @@ import { iconButton, toolButton } from '../widgets/buttons'
 import { closeIcon } from '../widgets/icon'
 import { PromptHistory } from './prompt-history'
 import {
+  findSlashProblem,
   matchSlashCommands,
   type ParsedSlashCommand,
   parseSlashCommand,
@@ -77,7 +78,8 @@ export function createComposer(options: ComposerOptions) {
   return {
     element,
     focus,
-    fill,
+    /** Adds a text below what has been typed. */
+    add: (text: string) => fill(input.value.trim() ? `${input.value.trimEnd()}\n${text}` : text),
     setConfigured(value: boolean) {
       configured = value
       updateControls()
@@ -191,8 +193,10 @@ export function createComposer(options: ComposerOptions) {
     if (!configured || streaming) return
     // A click on "Stop" that comes too late presses "Send", which must not keep the focus.
     if (!prompt) return focus()
-    fill('')
     const command = parseSlashCommand(prompt)
+    const problem = command && findSlashProblem(command)
+    if (problem) return options.setStatus(problem)
+    fill('')
     if (command) return options.runSlashCommand(command)
     const turn = {
       bubbleText: prompt,

@@ -17,8 +17,9 @@ const chatSlashCommands: SlashCommand[] = [
   { name: '/help', description: 'List the composer commands' },
 ]
 
+/** A command is a slash and a word. Anything else that begins with a slash is a prompt, such as a pasted comment. */
 export function parseSlashCommand(text: string): ParsedSlashCommand | undefined {
-  const [, name, arg = ''] = /^(\/\S*)\s*(.*)$/s.exec(text.trim()) ?? []
+  const [, name, arg = ''] = /^(\/(?:[\w-]+(?!\S)|$))\s*(.*)$/s.exec(text.trim()) ?? []
   return name ? { name: name.toLowerCase(), arg } : undefined
 }
 
@@ -26,6 +27,13 @@ export function parseSlashCommand(text: string): ParsedSlashCommand | undefined 
 export function matchSlashCommands(text: string): SlashCommand[] {
   const prefix = text.toLowerCase()
   return chatSlashCommands.filter(({ name }) => prefix && name !== prefix && name.startsWith(prefix))
+}
+
+/** Returns why the command can't run, or undefined if it can. */
+export function findSlashProblem({ name, arg }: ParsedSlashCommand): string | undefined {
+  const command = chatSlashCommands.find((known) => known.name === name)
+  if (!command) return `unknown command ${name} — /help lists the commands`
+  return arg && !command.argumentHint ? `${name} stands alone — remove the text after it` : undefined
 }
 
 export function slashUsage({ name, argumentHint }: SlashCommand): string {

@@ -60,7 +60,10 @@ export function installBreakpointCommands(
       // The breakpoint is added only now: without its text it would stop a running program while the user types.
       // Cancel leaves a plain breakpoint.
       promptDialog({ id: 'breakpoint-prompt', title, input: { placeholder, value } })
-        .then((text) => breakpoints.update(model, line, text ? { ...cleared, [field]: text } : {}))
+        .then((text) => {
+          const patch = text ? { ...cleared, [field]: text } : { [field]: undefined }
+          breakpoints.update(model, line, text === null ? {} : patch)
+        })
         .catch(reportUnexpected)
     })
   }

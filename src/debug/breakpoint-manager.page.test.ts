@@ -47,6 +47,21 @@ test('a logpoint replaces a condition', async () => {
   expect(JSON.stringify(await lastSync())).not.toContain('condition')
 })
 
+test('an empty text removes a condition, and Cancel keeps it', async () => {
+  await run('conditional-breakpoint')
+  await page.keyboard.type('a > 1\n')
+  await expectSynced([{ id: 'stored' }, { condition: 'a > 1' }])
+  await run('conditional-breakpoint')
+  await page.keyboard.press('Escape')
+  await run('logpoint')
+  await page.keyboard.press('Enter')
+  await run('conditional-breakpoint')
+  expect(await page.$eval('#breakpoint-prompt input', ({ value }) => value)).toBe('a > 1')
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => JSON.stringify(await lastSync())).not.toContain('condition')
+})
+
 test('moves that were never saved are undone when the document is closed', async () => {
   await page.evaluate(() => workbench.editorGroups.activeEditor().trigger('test', 'type', { text: '\n\n' }))
   await run('disable-all')
