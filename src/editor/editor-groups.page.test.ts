@@ -199,12 +199,22 @@ test("the second group's close button does not cover the close button of an over
   expect(await page.evaluate(() => groups.groups()[1]?.tabs.activeUri())).toBe('file:///t10.xpp')
 })
 
-test('brackets are matched unless a document has a very long line', async () => {
-  const matching = await page.evaluate(() =>
-    ['a()', 'a()'.repeat(10_000), 'b()'].map((text, index) => {
+test('brackets are matched and lines drawn in full unless a document has too much text in long lines', async () => {
+  const options = await page.evaluate(() => {
+    const { matchBrackets, stopRenderingLineAfter } = monaco.editor.EditorOption
+    const { editor } = groups.activeGroup()
+    const read = () => [editor.getOption(matchBrackets), editor.getOption(stopRenderingLineAfter)]
+    const manyLongLines = `${'a()'.repeat(300)}\n`.repeat(100)
+    const opened = ['a()', 'a()'.repeat(10_000), manyLongLines, 'a()'.repeat(300)].map((text, index) => {
       groups.openInActiveGroup(`file:///${index}.xpp`, 'a', text, 'xpp')
-      return groups.activeGroup().editor.getOption(monaco.editor.EditorOption.matchBrackets)
-    }),
-  )
-  expect(matching).toEqual(['always', 'never', 'always'])
+      return read()
+    })
+    editor.trigger('test', 'type', { text: manyLongLines })
+    return [...opened, read()]
+  })
+  const [full, limited] = [
+    ['always', 10_000],
+    ['never', 500],
+  ]
+  expect(options).toEqual([full, limited, limited, full, limited])
 })

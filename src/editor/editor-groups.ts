@@ -8,6 +8,7 @@ import { bindSash } from '../widgets/sash'
 import { baseEditorOptions } from './editor-appearance'
 import type { CodeEditor, TextModel } from './editor-types'
 import { fileUriToPath, normalizeUri } from './file-uri'
+import { limitBrackets, limitLongLines } from './long-lines'
 import { createTabStrip, type TabLabel, type TabStrip } from './tab-strip'
 import { distinguishingFolder, locationOutside, pathParts, uriLabelParts } from './uri-label'
 
@@ -70,9 +71,6 @@ export interface EditorGroups {
 }
 
 const MIN_GROUP_WIDTH = 200
-
-/** Brackets are colored and matched only in documents without longer lines; a megabyte in one line takes seconds. */
-const MAX_LINE_WITH_BRACKETS = 20_000
 
 /** Throws if the page lacks the elements of the first group. */
 export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): EditorGroups {
@@ -227,10 +225,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     if (!models.has(uri)) {
       const resource = monaco.Uri.parse(uri)
       const model = monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource)
-      if (text.split('\n').some((line) => line.length > MAX_LINE_WITH_BRACKETS))
-        model.updateOptions({
-          bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false },
-        })
+      limitBrackets(model)
       models.set(uri, model)
       documentOpened.emit(model)
     }
@@ -298,12 +293,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       // Lets hovers and suggestions overflow a small editor.
       fixedOverflowWidgets: true,
     })
-    editor.onDidChangeModel(() => {
-      // The guides and the matching scan the same brackets as the colors.
-      const enabled = editor.getModel()?.getOptions().bracketPairColorizationOptions.enabled ?? true
-      const guides = { ...baseEditorOptions.guides, bracketPairs: enabled }
-      editor.updateOptions({ guides, matchBrackets: enabled ? 'always' : 'never' })
-    })
+    limitLongLines(monaco, editor)
     // The editor keeps its automatic layout, but the previews in its reference lists don't inherit it: they are hidden
     // while the list loads and would be left with a size of 0.
     editor.updateOptions({ automaticLayout: false })

@@ -10,8 +10,8 @@ interface ModelWithTokens extends Monaco.editor.ITextModel {
   }
 }
 
-/** Tokenizing this many lines takes a few dozen milliseconds. */
-const MAX_LINES_AT_ONCE = 2000
+/** Tokenizing this many characters, about 2000 lines, takes a few dozen milliseconds. */
+const MAX_CHARACTERS_AT_ONCE = 100_000
 /** Most methods are shorter. */
 const MAX_LINES_BELOW = 200
 
@@ -19,12 +19,17 @@ const MAX_LINES_BELOW = 200
 export function tokenizeVisibleLinesAtOnce(editor: CodeEditor): void {
   const tokenize = () => {
     const model = editor.getModel() as ModelWithTokens | null
-    const lastVisibleLine = editor.getVisibleRanges().at(-1)?.endLineNumber
-    if (!model || !lastVisibleLine) return
-    if (lastVisibleLine <= MAX_LINES_AT_ONCE)
-      model.tokenization.forceTokenization(endOfCode(model, lastVisibleLine))
+    const visible = editor.getVisibleRanges()
+    const [firstVisibleLine, lastVisibleLine] = [visible[0]?.startLineNumber, visible.at(-1)?.endLineNumber]
+    if (!model || !firstVisibleLine || !lastVisibleLine) return
+    const isCheap = (from: number, to: number) =>
+      model.getOffsetAt({ lineNumber: to + 1, column: 1 }) -
+        model.getOffsetAt({ lineNumber: from, column: 1 }) <=
+      MAX_CHARACTERS_AT_ONCE
+    const lastLine = endOfCode(model, lastVisibleLine)
+    if (isCheap(1, lastLine)) model.tokenization.forceTokenization(lastLine)
     // Further down, Monaco guesses from the lines around, and corrects the colors later.
-    else editor.handleInitialized?.()
+    else if (isCheap(firstVisibleLine, lastVisibleLine)) editor.handleInitialized?.()
   }
   editor.onDidChangeModel(tokenize)
   editor.onDidScrollChange(tokenize)
