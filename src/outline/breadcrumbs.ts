@@ -12,6 +12,8 @@ import { type DocumentSymbol, innermostSymbolAtLine } from './symbols'
 
 /** Debounces the symbol lookup while the cursor moves. */
 const LOOKUP_DELAY_MS = 300
+/** How much of a folder's end remains in a narrow editor. */
+const FOLDER_END_LENGTH = 4
 
 /** The protocol's symbol kinds in order, starting at 1. */
 const KIND_NAMES =
@@ -74,9 +76,10 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
   function show(symbol?: DocumentSymbol) {
     const uri = editor?.getModel()?.uri
     const path = uri ? breadcrumbSegments(uri, openFolders) : []
-    const crumbs = path.map((text) =>
-      h('span', { className: 'breadcrumb', title: uri!.toString() }, rowLabel(text)),
-    )
+    const crumbs = path.map((text, index) => {
+      const label = rowLabel(text, '', index < path.length - 1 ? FOLDER_END_LENGTH : undefined)
+      return h('span', { className: 'breadcrumb', title: uri!.toString() }, label)
+    })
     const name = crumbs.pop()
     const folders = h('span', { className: 'breadcrumb-folders' }, ...crumbs)
     element.replaceChildren(...(name ? [folders, name] : []), ...(symbol ? [symbolCrumb(symbol)] : []))

@@ -62,7 +62,7 @@ test("an element's name is shortened before that of its member", async () => {
     const label = 'DemoRentalAgreementLineServiceContract › updateTotals'
     tree.show('names', [{ key: 'member', label }])
     document.querySelector('#dock-left')!.replaceChildren(tree.element)
-    const names = [...tree.element.querySelectorAll('.row-text-member > .row-text')]
+    const names = [...tree.element.querySelectorAll('.row-text-member .row-text')]
     return names.map(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)
   })
   expect(isWhole).toEqual([false, true])

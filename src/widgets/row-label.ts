@@ -4,9 +4,19 @@ import { rowText } from '../dom/shown-text'
 const END_LENGTH = 14
 /** For the names of an element and its member, which share a row. */
 const SHORT_END_LENGTH = 10
+/** Many names have this end. It tells none of them from the others. */
+const COMMON_END = /(?:[._]?Extension)?(?:\.\w{2,5})?$/i
+/** How much of the name before its common end a narrow row shows. */
+const DISTINCT_LENGTH = 9
 
 /** Whether the name is hardly longer than the end that a narrow row always shows. */
-export const fitsAnyRow = (name: string, endLength = END_LENGTH): boolean => name.length <= endLength + 2
+export const fitsAnyRow = (name: string, endLength = END_LENGTH): boolean =>
+  name.length <= keptLength(name, endLength) + 2
+
+function keptLength(name: string, endLength: number): number {
+  const common = COMMON_END.exec(name)![0].length
+  return Math.max(endLength, common && common + Math.min(endLength, DISTINCT_LENGTH))
+}
 
 /** Between an element and its method or field. */
 const MEMBER_SEPARATOR = ' › '
@@ -25,7 +35,8 @@ export function rowLabel(name: string, className = '', endLength = END_LENGTH): 
     label.classList.add('row-text-member')
     const member = text.slice(memberStart + MEMBER_SEPARATOR.length)
     const owner = rowLabel(text.slice(0, memberStart), '', SHORT_END_LENGTH)
-    label.replaceChildren(owner, MEMBER_SEPARATOR, rowLabel(member, '', SHORT_END_LENGTH))
+    const end = h('span', {}, MEMBER_SEPARATOR, rowLabel(member, '', SHORT_END_LENGTH))
+    label.replaceChildren(owner, end)
   }
   return label
 }
@@ -46,7 +57,7 @@ export function rowFolder(folder: string): HTMLElement {
  * The "hyphen" is an ellipsis with the end of the name. So the browser finds the place that fits, without a measurement.
  */
 function keepEnd(label: HTMLElement, text: string, endLength: number) {
-  const end = text.slice(-Math.min(endLength, text.length >> 1)).trimStart()
+  const end = text.slice(-Math.min(keptLength(text, endLength), text.length >> 1)).trimStart()
   label.classList.add('row-text-middle')
   // Lines also break at spaces, where no hyphen would be shown.
   label.dataset.breakable = text.replace(/\s/g, '\u00A0').replace(/.(?=.)/gu, '$&\u00AD')
