@@ -267,6 +267,20 @@ test('a table with an active project can be extended in it and added to projects
   expect(await menu()).toContain(
     '(Add to Bee — Fleet is not the project model (Other); a project holds one model)',
   )
+
+  const ofVisualStudio = { ...bee, model: '' }
+  await answer('activeModel.get', { activeModel: null, source: null })
+  await answer('projects.state', {
+    ok: true,
+    workspaceRoot: '/w',
+    projects: [ofVisualStudio],
+    active: projectDetail(ofVisualStudio),
+  })
+  await click('Car', 'right')
+  expect((await menu()).slice(6, 8)).toEqual([
+    '(Create Extension in Project "Bee" (the project file has no XppModel property))',
+    '(Add to Bee — the project file has no XppModel property)',
+  ])
 })
 
 test('the events of a table extension are those of its table', async () => {

@@ -77,12 +77,9 @@ export function createElementMenus(open: (relPath: string) => void) {
       const isCurrent = latest.begin()
       const shown = bridge.asShown()
       // If a service fails, the menu still opens without that service's items.
-      const others = await Promise.all([
-        bridge.activeModel
-          .get()
-          .then((anchor) => [createExtensionRow(element, anchor)])
-          .catch(() => []),
-        addToProjectRows(element).catch(() => []),
+      const [anchor, projects, webRows] = await Promise.all([
+        bridge.activeModel.get().catch(() => null),
+        bridge.projects.state().catch(() => null),
         webClientRows(element),
       ])
       // The element may belong to an environment that has been left meanwhile.
@@ -104,7 +101,9 @@ export function createElementMenus(open: (relPath: string) => void) {
             { ...prefillFromRelPath(file_path), targetName: name, axType: type },
           ),
         ),
-        ...others.flat(),
+        ...(anchor ? [createExtensionRow(element, anchor, projects?.active ?? null)] : []),
+        ...(projects ? addToProjectRows(shown, element, projects) : []),
+        ...webRows,
       ])
     },
   }

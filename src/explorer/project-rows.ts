@@ -4,8 +4,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelAnchor } from '../../host/active-model/channels'
 import type { ContextBridge } from '../../host/bridge/channels'
-import type { ProjectSummary } from '../../host/projects/channels'
-import { bridge } from '../bridge'
+import type { ProjectSummary, ProjectsState } from '../../host/projects/channels'
 import { createExtensionInActiveProject } from '../scaffold/create-extension'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
@@ -13,11 +12,14 @@ import { typeLabel } from './type-label'
 
 /** Limits the project items so that they don't crowd out the rest of the menu. */
 const MAX_MENU_PROJECTS = 8
+/** Visual Studio keeps the model in a property of its own. */
+const WITHOUT_MODEL = 'the project file has no XppModel property'
 const EXTENSIBLE_TYPES = ['AxClass', 'AxTable']
 
 export function createExtensionRow(
   element: IndexElementRow,
   { source, activeModel, projectName }: ActiveModelAnchor,
+  activeProject: Pick<ProjectSummary, 'name' | 'model'> | null,
 ): MenuRow {
   const { type } = element
   const model = source === 'project' ? activeModel : null
@@ -30,6 +32,8 @@ export function createExtensionRow(
       enabled: false,
       tooltip: `extensions of type ${typeLabel(type).word} can't be created here`,
     }
+  if (activeProject && !activeProject.model)
+    return { label: `${label} "${activeProject.name}" (${WITHOUT_MODEL})`, enabled: false }
   if (!model)
     return {
       label: `${label} (no active project — create/select one in the Projects view)`,
@@ -46,9 +50,11 @@ export function createExtensionRow(
   }
 }
 
-export async function addToProjectRows(element: IndexElementRow): Promise<MenuRow[]> {
-  const shown = bridge.asShown()
-  const state = await bridge.projects.state()
+export function addToProjectRows(
+  shown: ContextBridge,
+  element: IndexElementRow,
+  state: ProjectsState,
+): MenuRow[] {
   if (state.workspaceRoot === null) return []
   if (state.projects.length === 0)
     return [{ label: 'Add to Project (no projects — create one in the Projects view)', enabled: false }]
@@ -72,7 +78,9 @@ export async function addToProjectRows(element: IndexElementRow): Promise<MenuRo
     })
   const active = offered.find(isActive)
   if (rows.length > 0 || !active) return rows
-  const reason = `${element.model} is not the project model (${active.model}); a project holds one model`
+  const reason = active.model
+    ? `${element.model} is not the project model (${active.model}); a project holds one model`
+    : WITHOUT_MODEL
   return [{ label: `Add to ${active.name} — ${reason}`, enabled: false }]
 }
 
