@@ -180,6 +180,26 @@ test('closing the second group moves its tabs to the first; groups have a minimu
   expect(await shown()).toEqual(['ann bob cid D | // d'])
 })
 
+test('the document in use stays in front, with its cursor, when its tab moves or a group closes', async () => {
+  await page.evaluate(() => {
+    groups.splitRight()
+    groups.moveTabToGroup('file:///bob.xpp', 2)
+  })
+  await page.keyboard.press('End')
+  await page.evaluate(() => groups.moveTabToGroup('file:///bob.xpp', 1))
+  await page.keyboard.type('!')
+  expect(await shown()).toEqual(['ann cid BOB | // bob!', 'CID | // cid'])
+  await page.click('[title="Close Editor Group"]')
+  await page.keyboard.type('?')
+  expect(await shown()).toEqual(['ann cid BOB | // bob!?'])
+
+  await page.evaluate(() => groups.splitRight())
+  await page.keyboard.press('Home')
+  await page.evaluate(() => groups.closeGroup(2))
+  await page.keyboard.type('1')
+  expect(await shown()).toEqual(['ann cid BOB | 1// bob!?'])
+})
+
 test('closing the last tab of the second group focuses the button that closes the group', async () => {
   await page.evaluate(() => {
     groups.splitRight()

@@ -1,6 +1,7 @@
 import { createLatest } from '@tarn-forge/common/latest'
 import type { bridge } from '../bridge'
-import type { EditorGroup, EditorGroups } from '../editor/editor-groups'
+import type { EditorGroup } from '../editor/editor-group'
+import type { EditorGroups } from '../editor/editor-groups'
 import {
   fileBaseName,
   fileUriToPath,

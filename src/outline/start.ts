@@ -1,4 +1,4 @@
-import type { EditorGroup } from '../editor/editor-groups'
+import type { EditorGroup } from '../editor/editor-group'
 import type { CodeEditor } from '../editor/editor-types'
 import { followOpenFolders } from '../workbench/open-folders'
 import type { Workbench } from '../workbench/workbench'
