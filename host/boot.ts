@@ -147,6 +147,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   const { updateRunMenuState } = menu
   const records = createBuildRecords(join(shell.localDataFolder, 'build-records'))
   const omitPrebuilt = createPrebuiltFilter(findToolchain, records)
+  const unsavedDocuments = () => listUnsavedDocuments(windows.loaded(), unsavedTexts)
   const build = startBuildService(host, {
     aot,
     getAotRoot,
@@ -154,7 +155,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     findOnAllDrives,
     records,
     omitPrebuilt,
-    unsavedDocuments: () => listUnsavedDocuments(windows.loaded(), unsavedTexts),
+    unsavedDocuments,
     workbenchWindows: windows.loaded,
     updateRunMenuState,
   })
@@ -191,7 +192,13 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   firstIndexRun.finally(startFollowing).catch(() => {})
   const designers = startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts })
   startTerminalService(host, { getAotRoot })
-  startDebugService(host, menu)
+  startDebugService(host, {
+    updateDebugMenuState: menu.updateDebugMenuState,
+    getAotRoot,
+    unsavedDocuments,
+    saveDocuments: build.saveDocuments,
+    missingChanges: build.missingChanges,
+  })
   startModelsService(host, {
     getAotRoot,
     omitPrebuilt,

@@ -26,6 +26,8 @@ export interface MissingChanges {
   describe(packages: string[], builtSince?: number): Promise<string | null>
   /** Describes the unsaved files of these packages; null if there are none. Never rejects. */
   describeUnsaved(packages: string[]): Promise<string | null>
+  /** Describes only what was saved since the last build of these packages, and of those that they reference. */
+  describeUnbuilt(packages: string[]): Promise<string | null>
 }
 
 export function createMissingChanges(deps: MissingChangesDeps): MissingChanges {
@@ -43,13 +45,16 @@ export function createMissingChanges(deps: MissingChangesDeps): MissingChanges {
     const packages = await deps.withReferenced(requested)
     // A build has saved the files.
     const unsaved = builtSince === undefined ? await describeUnsaved(packages) : null
+    return [unsaved, await describeOutdated(packages, builtSince)].filter(Boolean).join(' and ') || null
+  }
+
+  async function describeOutdated(packages: string[], builtSince?: number) {
     const unbuilt: string[] = []
     const { folders } = deps.findToolchain()
     for (const module of packages) {
       if (await deps.records.findOutdated({ folders, module, builtSince })) unbuilt.push(module)
     }
-    const parts = [unsaved, unbuilt.length > 0 && `without the unbuilt changes in ${listNames(unbuilt)}`]
-    return parts.filter(Boolean).join(' and ') || null
+    return unbuilt.length > 0 ? `without the unbuilt changes in ${listNames(unbuilt)}` : null
   }
 
   const orNull = (description: Promise<string | null>) =>
@@ -59,6 +64,7 @@ export function createMissingChanges(deps: MissingChangesDeps): MissingChanges {
     })
   return {
     describeUnsaved: (packages) => orNull(describeUnsaved(packages)),
+    describeUnbuilt: (packages) => orNull(deps.withReferenced(packages).then((all) => describeOutdated(all))),
     describe: (packages, builtSince) => orNull(describe(packages, builtSince)),
   }
 }

@@ -113,6 +113,7 @@ export function startBuildService(
     const isOtherFolder = builtFolder !== '' && builtFolder !== folder
     return { ...state, ...latestFindings.in(folder), ...(isOtherFolder && { builtFolder }) }
   }
+  const saveDocuments = startSaveBeforeBuild(router, workbenchWindows, logLine)
   const { toolOutput, ...service } = createBuildService({
     log,
     operations,
@@ -121,7 +122,7 @@ export function startBuildService(
     logLine,
     isUdeProfile,
     detectToolchain: findToolchain,
-    saveDirtyDocuments: startSaveBeforeBuild(router, workbenchWindows, logLine),
+    saveDirtyDocuments: saveDocuments,
     followSources() {
       const sources = keepSourceTexts()
       const texts = new Map<string, string>()
@@ -204,5 +205,5 @@ export function startBuildService(
       .ordered
   }
 
-  return { ...service, missingChanges, followFiles, onStateChanged: stateChanged.on }
+  return { ...service, missingChanges, saveDocuments, followFiles, onStateChanged: stateChanged.on }
 }

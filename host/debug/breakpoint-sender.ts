@@ -36,6 +36,12 @@ export function createBreakpointSender({ storedFiles, request, onFailure }: Depe
   }
 }
 
-function toSourceBreakpoint({ line, condition, hitCondition, logMessage }: StoredBreakpoint) {
-  return { line, condition, hitCondition, logMessage }
+function toSourceBreakpoint({
+  line,
+  programLine = line,
+  condition,
+  hitCondition,
+  logMessage,
+}: StoredBreakpoint) {
+  return { line: programLine, condition, hitCondition, logMessage }
 }

@@ -64,17 +64,22 @@ export function createBreakpointStore(path: string, log: (line: string) => void)
   }
 
   function sanitizeBreakpoint(entry: unknown): StoredBreakpoint | null {
-    const { id, line, enabled, ...texts } = fieldsOf(entry)
-    if (typeof line !== 'number' || !Number.isFinite(line) || line < 1) return null
+    const { id, line, programLine, enabled, ...texts } = fieldsOf(entry)
+    if (!isLine(line)) return null
     const breakpoint: StoredBreakpoint = {
       id: isNonEmptyString(id) ? id.slice(0, MAX_ID_LENGTH) : `bp-main-${++generatedIds}`,
       line: Math.floor(line),
       enabled: enabled !== false,
     }
+    if (isLine(programLine)) breakpoint.programLine = Math.floor(programLine)
     for (const field of ['condition', 'hitCondition', 'logMessage'] as const) {
       const text = texts[field]
       if (isNonEmptyString(text)) breakpoint[field] = text.slice(0, MAX_TEXT_FIELD)
     }
     return breakpoint
   }
+}
+
+function isLine(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value >= 1
 }

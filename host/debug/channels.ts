@@ -4,6 +4,8 @@ export interface StoredBreakpoint {
   id: string
   /** Starts at 1. */
   line: number
+  /** The line in the text from which the running program was built, if edits have moved it since. */
+  programLine?: number
   enabled: boolean
   condition?: string
   hitCondition?: string
@@ -55,6 +57,12 @@ export interface DebugRequests {
   'debug:request': (command: string, args: unknown) => DebugRequestResult
   'debug:stop': () => DebugRequestResult
   'debug:state': () => { ok: true; state: DebugStateSnapshot }
+  /** The URIs of the documents that have unsaved changes in any window. */
+  'debug:unsaved': () => string[]
+  /** Has every window save its documents. Those that need the user's consent stay unsaved. */
+  'debug:save': () => true
+  /** Describes what the packages with breakpoints lack since their last build; null if nothing. */
+  'debug:unbuilt': () => string | null
   'breakpoints:getAll': () => { ok: true; snapshot: BreakpointsSnapshot }
   'breakpoints:replaceAll': (snapshot: BreakpointsSnapshot) => Result
 }

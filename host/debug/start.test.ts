@@ -16,7 +16,13 @@ function setUp() {
   const adapter = installStandIn('debug-adapter', join(folder, 'adapter'))
   const host = testHost()
   const states: DebugStateSnapshot[] = []
-  startDebugService(host, { updateDebugMenuState: (state) => states.push(state) })
+  startDebugService(host, {
+    updateDebugMenuState: (state) => states.push(state),
+    getAotRoot: () => folder,
+    unsavedDocuments: async () => [],
+    saveDocuments: async () => {},
+    missingChanges: { describeUnbuilt: async (packages) => `unbuilt: ${packages}` },
+  })
   onTeardown(host.emitWillQuit)
   const spec = (args: string[]) => ({ command: adapter.path, args: ['--program', program, ...args] })
   return {

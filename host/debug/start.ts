@@ -1,5 +1,8 @@
 import { join } from 'node:path'
+import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { type MissingChanges, packageOfPath } from '../build/missing-changes'
+import { relativeToMetadataRoot } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import { resolveAdapterSpec } from './adapter-spec'
 import { createBreakpointStore } from './breakpoint-store'
@@ -7,10 +10,21 @@ import type { DebugStateSnapshot } from './channels'
 import { createDebugSessionService } from './debug-session-service'
 import { createEventBatcher } from './event-batcher'
 
+interface Dependencies {
+  updateDebugMenuState(state: DebugStateSnapshot): void
+  /** "" while there is no metadata root. */
+  getAotRoot(): string
+  /** The URIs of the documents that have unsaved changes in any window. */
+  unsavedDocuments(): Promise<string[]>
+  /** Has every window save its documents. */
+  saveDocuments(): Promise<unknown>
+  missingChanges: Pick<MissingChanges, 'describeUnbuilt'>
+}
+
 /** Starts the breakpoint store and the debug session service. */
 export function startDebugService(
   { shell, router, status, log, operations }: HostContext,
-  { updateDebugMenuState }: { updateDebugMenuState(state: DebugStateSnapshot): void },
+  { updateDebugMenuState, getAotRoot, unsavedDocuments, saveDocuments, missingChanges }: Dependencies,
 ): void {
   const logLine = (line: string) => status.logLine('debug', line)
 
@@ -41,5 +55,13 @@ export function startDebugService(
   router.handle('debug:request', (_from, command, args) => service.request(command, args))
   router.handle('debug:stop', () => service.stop())
   router.handle('debug:state', () => ({ ok: true, state: service.state() }))
+  router.handle('debug:unsaved', unsavedDocuments)
+  router.handle('debug:save', () => saveDocuments().then(() => true))
+  router.handle('debug:unbuilt', async () => {
+    const paths = Object.keys(breakpoints.snapshot().files).flatMap((uri) => canonicalUriToFsPath(uri) ?? [])
+    const relPaths = await Promise.all(paths.map((path) => relativeToMetadataRoot(getAotRoot(), path)))
+    const packages = relPaths.flatMap((path) => (path ? packageOfPath(path) : []))
+    return missingChanges.describeUnbuilt([...new Set(packages)])
+  })
   shell.onWillQuit(service.shutDown)
 }

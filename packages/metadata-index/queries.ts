@@ -16,9 +16,9 @@ import type {
 } from './rows'
 import { allOf, type Condition, containsAny, equalsAny, likeContains } from './sql'
 import type { IndexHandle } from './store'
-import { isTestMethodName, parseParameters } from './xpp-header'
+import { isAbstractClass, isTestMethodName, parseParameters } from './xpp-header'
 
-type TestClassRow = Omit<DiscoveredTestClass, 'methods'> & { id: number }
+type TestClassRow = Omit<DiscoveredTestClass, 'methods'> & { id: number; declaration: string | null }
 
 const DEFAULT_LIMIT = 1000
 const DEFAULT_HANDLERS = 200
@@ -197,8 +197,8 @@ export function findEventHandlers({ db }: IndexHandle, query: EventHandlerQuery)
 }
 
 /**
- * Returns test classes with their own and their inherited test methods. `truncated` is true if there are more classes
- * than the limit.
+ * Returns test classes with their own and their inherited test methods, except abstract ones, which can't be run.
+ * `truncated` is true if there are more classes than the limit.
  */
 export function discoverTests(
   { db }: IndexHandle,
@@ -210,7 +210,7 @@ export function discoverTests(
          SELECT id, name FROM elements WHERE base_class = 'SysTestCase'
          UNION SELECT e.id, e.name FROM tests JOIN elements e ON e.base_class = tests.name
        )
-       SELECT e.id, e.model, e.name, e.file_path AS filePath, e.base_class AS baseClass
+       SELECT e.id, e.model, e.name, e.file_path AS filePath, e.base_class AS baseClass, declaration
        -- CROSS JOIN fixes the join order. Otherwise SQLite scans all elements by model to avoid sorting.
        FROM tests CROSS JOIN elements e USING (id) ORDER BY e.model, e.name`,
     )
@@ -222,10 +222,11 @@ export function discoverTests(
   const found: DiscoveredTestClass[] = []
   for (const testClass of classes) {
     if (model !== undefined && !sameName(testClass.model, model)) continue
+    if (isAbstractClass(testClass.declaration ?? '')) continue
     const methods = testMethodsOf(testClass)
     if (methods.length === 0) continue
     if (found.length === limit) return { classes: found, truncated: true }
-    const { id: _id, ...row } = testClass
+    const { id: _id, declaration: _declaration, ...row } = testClass
     found.push({ ...row, methods })
   }
   return { classes: found, truncated: false }

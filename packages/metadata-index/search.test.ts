@@ -317,6 +317,7 @@ test('delegates, event handlers and tests are found', async () => {
     CustTest: method('testFind', 'void testFind()') + method('checks', '[SysTestMethod]\nvoid checks()'),
     DerivedTest: method('Checks', 'void Checks()'),
     EmptyTest: '',
+    AbstractTest: method('testNothing', 'void testNothing()'),
   }
   const bases: Record<string, string> = {
     Handlers: '',
@@ -324,9 +325,11 @@ test('delegates, event handlers and tests are found', async () => {
     CustTest: 'extends basetest',
     DerivedTest: 'extends CustTest',
     EmptyTest: 'extends DerivedTest',
+    AbstractTest: 'extends SysTestCase',
   }
   for (const [name, methods] of Object.entries(classes)) {
-    const declaration = `<Declaration><![CDATA[class ${name} ${bases[name]} {}]]></Declaration>`
+    const modifier = name.startsWith('Abstract') ? '[SysTestTarget(classStr(Car))]\npublic abstract ' : ''
+    const declaration = `<Declaration><![CDATA[${modifier}class ${name} ${bases[name]} {}]]></Declaration>`
     const [[path, text]] = Object.entries(
       element('AxClass', name, `<SourceCode>${declaration}<Methods>${methods}</Methods></SourceCode>`),
     ) as [[string, string]]

@@ -56,10 +56,17 @@ export function readMethodHeader(source: string): MethodHeader {
 
 /** The base class that a class declaration names, or null. */
 export function parseExtendsTarget(declaration: string): string | null {
+  return /\bclass\s+\w+\s+extends\s+(\w+)/i.exec(classHeader(declaration))?.[1] ?? null
+}
+
+export function isAbstractClass(declaration: string): boolean {
+  return /\babstract\s(.*\s)?class\s/is.test(classHeader(declaration))
+}
+
+function classHeader(declaration: string): string {
   const start = skipToHeader(declaration, [])
   const brace = declaration.indexOf('{', start)
-  const header = declaration.slice(start, brace === -1 ? undefined : brace)
-  return /\bclass\s+\w+\s+extends\s+(\w+)/i.exec(header)?.[1] ?? null
+  return declaration.slice(start, brace === -1 ? undefined : brace)
 }
 
 /** Tests are found by their name or by the attribute `SysTestMethod`; this is the rule for the name. */

@@ -87,6 +87,7 @@ test('a logpoint is sent only with its message, and a stop does not end the typi
     ok: true,
     body: { stackFrames: [{ line: 1, source: { path: '/aot/b.xpp' } }] },
   })
+  await host.answer('files.read', '')
   await page.evaluate(
     (uri) => workbench.editorGroups.openInActiveGroup(uri, 'b.xpp', 'one', 'plaintext'),
     other,
@@ -152,10 +153,14 @@ test('a session asks about unsaved text before it starts', async () => {
   const ended = { phase: 'terminated', adapter: null, threadId: null, reason: null, opId: null } as const
   await host.push('debug.onState', ended)
   await host.answer('debug.start', { ok: false, reason: 'no adapter' })
+  await host.answer('debug.unsaved', ['file:///aot/other.xpp'])
+  await host.answer('debug.save', true)
+  await host.answer('debug.unbuilt', 'without the unbuilt changes in Fleet')
   await page.evaluate(() => {
     const editor = workbench.editorGroups.activeEditor()
     workbench.documents.track(editor.getModel()!)
-    editor.trigger('test', 'type', { text: 'x' })
+    editor.setPosition({ lineNumber: 1, column: 1 })
+    editor.trigger('test', 'type', { text: '\n\n' })
   })
   const start = async (button: number) => {
     await host.answer('files.confirm', button)
@@ -164,9 +169,20 @@ test('a session asks about unsaved text before it starts', async () => {
   await start(CANCEL)
   expect(await host.called('debug.start')).toEqual([])
   await start(DONT_SAVE)
-  await page.waitForSelector('.debug-panel ::-p-text(without the unsaved changes of c.xpp)')
+  await page.waitForSelector('.debug-panel ::-p-text(without the unsaved changes of c.xpp, other.xpp)')
+  await page.waitForSelector('.debug-panel ::-p-text(without the unbuilt changes in Fleet)')
   await expect.poll(() => host.called('debug.start')).toHaveLength(1)
+  expect((await lastSync())?.files['file:///aot/c.xpp']).toMatchObject([{ line: 5, programLine: 2 }])
+  await host.answer('debug.request', {
+    ok: true,
+    body: { stackFrames: [{ line: 2, source: { path: '/aot/c.xpp' } }] },
+  })
+  await host.push('debug.onEvent', { event: 'stopped', body: { threadId: 1 } })
+  await page.waitForSelector('.debug-frames ::-p-text(c.xpp:5)')
+  await host.push('debug.onState', ended)
+
   await start(SAVE)
   await expect.poll(() => host.called('debug.start')).toHaveLength(2)
   expect(await page.evaluate(() => workbench.saving.unsavedNames())).toEqual([])
+  expect(await host.called('debug.save')).toHaveLength(1)
 })

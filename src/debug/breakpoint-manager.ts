@@ -7,6 +7,7 @@ import { listen } from '../dom/listen'
 import type { TextModel } from '../editor/editor-types'
 import { normalizeUri } from '../editor/file-uri'
 import { trackLineMarkers } from '../editor/line-markers'
+import type { FormerLines } from '../editor/moved-lines'
 import type { Workbench } from '../workbench/workbench'
 import { glyphClassesOf, hoverOf, mergeBreakpoints, newBreakpoint } from './breakpoint'
 
@@ -30,6 +31,8 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   const changedFiles = new Set<string>()
   /** The lines in the saved file, by id, of breakpoints that unsaved edits may have moved. */
   const savedLines = new Map<string, number>()
+  /** The lines of the program that is being debugged. */
+  let program: FormerLines | undefined
   const loads = createLatest()
   const delayedSync = createDebounce(() => void sync().catch(reportUnexpected), BREAKPOINT_SYNC_DELAY_MS)
   const otherWindows = new BroadcastChannel('tarn-forge.breakpoints')
@@ -50,8 +53,20 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   void load()
 
   return {
-    /** Sends the breakpoints to the host, at the lines where their glyphs are now. */
-    sync,
+    /** Sends the breakpoints to the host, for a program that was built from the present or an earlier text. */
+    syncFor(lines: FormerLines) {
+      program = lines
+      for (const uri of files.keys())
+        files.set(
+          uri,
+          currentList(uri).map((other) => inProgram(uri, other)),
+        )
+      return sync()
+    },
+    /** Breakpoints that are added from now on belong to this program. */
+    setProgram(lines: FormerLines) {
+      program = lines
+    },
     /** Syncs now if a change is waiting for the delay. */
     flushSync: delayedSync.flush,
 
@@ -110,8 +125,13 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
     return currentList(uri).find((breakpoint) => breakpoint.line === line)
   }
 
+  /** The program keeps its text while the breakpoints follow the edits. */
+  function inProgram(uri: string, breakpoint: StoredBreakpoint): StoredBreakpoint {
+    return program ? { ...breakpoint, programLine: program.toFormer(uri, breakpoint.line) } : breakpoint
+  }
+
   function add(uri: string, line: number) {
-    const breakpoint = newBreakpoint(line)
+    const breakpoint = inProgram(uri, newBreakpoint(line))
     savedLines.set(breakpoint.id, markers.savedLine(uri, line))
     change(uri, (list) => [...list, breakpoint].sort((a, b) => a.line - b.line))
     return breakpoint

@@ -7,7 +7,7 @@ import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
 import { isTextField } from '../dom/text-field'
-import { fileBaseName, pathToFileUri } from '../editor/file-uri'
+import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
 import { askAboutChanges } from '../files/saving'
 import { isDialogOpen } from '../widgets/modal-dialog'
 import { followState } from '../workbench/follow-state'
@@ -34,13 +34,16 @@ export function createDebugController(
     opener,
     editorGroups,
     saving,
-  }: Pick<Workbench, 'monaco' | 'layout' | 'opener' | 'editorGroups' | 'saving'>,
+    movedLines,
+  }: Pick<Workbench, 'monaco' | 'layout' | 'opener' | 'editorGroups' | 'saving' | 'movedLines'>,
   breakpoints: BreakpointManager,
 ): DebugActions {
   const stopLine = createStopLine(monaco)
   const stops = createLatest()
   let phase: DebugPhase = 'idle'
   let pausedThread: number | undefined
+  /** The program goes on running as it was built, also after edits and saves. */
+  let program = movedLines.rememberSaved()
   let panel: DebugPanel | undefined
   let panelCreation: Promise<DebugPanel> | undefined
   /** Covers the time between the command and the host's first push. */
@@ -80,6 +83,7 @@ export function createDebugController(
   /** A reloaded page, or a new window, takes control of the session that is already running. */
   async function joinSession(state: DebugStateSnapshot) {
     if (!isSessionOpen(state.phase)) return
+    joinProgram()
     isFollowing = true
     setPhase(state.phase)
     await ensurePanel()
@@ -93,8 +97,16 @@ export function createDebugController(
     // The start that failed here reports the same reason itself.
     if (state.reason && !isStarting) panel?.writeLine(state.reason)
     setPhase(state.phase)
-    if (state.phase === 'initializing') isFollowing = isStarting
+    if (state.phase === 'initializing') {
+      isFollowing = isStarting
+      if (!isStarting) joinProgram()
+    }
     if (isSessionOpen()) ensurePanel().catch(reportUnexpected)
+  }
+
+  function joinProgram() {
+    program = movedLines.rememberSaved()
+    breakpoints.setProgram(program)
   }
 
   function isSessionOpen(current = phase) {
@@ -151,16 +163,19 @@ export function createDebugController(
     layout.showPanelTab('debug')
     shown.clearConsole()
     shown.writeLine('Starting debug session…')
-    const unsaved = unsavedFiles()
+    const unsaved = await unsavedFiles()
     if (unsaved.length > 0) shown.writeLine(`without the unsaved changes of ${listNames(unsaved)}`)
-    await breakpoints.sync()
+    program = movedLines.rememberSaved()
+    await breakpoints.syncFor(program)
+    // Comparing the packages with their sources can take seconds.
+    bridge.debug.unbuilt().then((unbuilt) => unbuilt && shown.writeLine(unbuilt), reportUnexpected)
     const result = await bridge.debug.start(null, true)
     if (!result.ok) writeError(`Cannot start debugging: ${result.reason}`)
   }
 
   /** Asks whether to save first: the program is debugged with the files on disk. */
   async function mayStart() {
-    const unsaved = unsavedFiles()
+    const unsaved = await unsavedFiles()
     if (unsaved.length === 0) return true
     const answer = await askAboutChanges(
       listNames(unsaved),
@@ -169,11 +184,19 @@ export function createDebugController(
     if (answer !== 'save') return answer === 'discard'
     await saving.saveAll()
     // A failed save has told the user why.
-    return unsavedFiles().length === 0
+    if (saving.unsavedPaths().length > 0) return false
+    if ((await unsavedFiles()).length > 0) await bridge.debug.save()
+    return true
   }
 
-  function unsavedFiles() {
-    return saving.unsavedPaths().map(fileBaseName)
+  /** Returns the names of the files that have unsaved changes in any window. */
+  async function unsavedFiles() {
+    const uris = await bridge.debug.unsaved().catch((error: unknown): string[] => {
+      reportUnexpected(error)
+      return []
+    })
+    const paths = uris.flatMap((uri) => fileUriToPath(uri) ?? [])
+    return [...new Set([...saving.unsavedPaths(), ...paths])].map(fileBaseName)
   }
 
   function ensurePanel() {
@@ -222,13 +245,18 @@ export function createDebugController(
     stopLine.clear()
     if (!result.ok) return writeError(`stackTrace failed: ${result.reason}`)
     const frames = framesOf(result.body)
-    showFrames(frames)
+    showFrames(
+      frames.map((frame) =>
+        frame.path ? { ...frame, line: program.toPresent(pathToFileUri(frame.path), frame) } : frame,
+      ),
+    )
     const shown = await firstWithSource(frames)
     if (!shown || !isCurrent()) return
     const uri = pathToFileUri(await opener.documentPath(shown.path))
     if (!isCurrent()) return
-    if (isFollowing) await opener.openLocation(uri, shown.line, shown.column, undefined, isFocusFree)
-    if (isCurrent()) stopLine.show(uri, shown.line)
+    const line = program.toPresent(uri, shown)
+    if (isFollowing) await opener.openLocation(uri, line, shown.column, undefined, isFocusFree)
+    if (isCurrent()) stopLine.show(uri, line)
   }
 
   function writeError(text: string) {

@@ -3,6 +3,7 @@ import type { TextModel } from './editor-types'
 /** An edit that changed the number of lines in a document. */
 export interface LineEdit {
   line: number
+  /** 1 for an edit in the indentation, because it moves the line's statement as a whole. */
   column: number
   removedLineBreaks: number
   addedLineBreaks: number
@@ -31,10 +32,19 @@ export function onLineChange(model: TextModel, listener: (change: LineChange) =>
         addedLineBreaks: text.split('\n').length - 1,
       }))
       .filter((edit) => edit.removedLineBreaks !== edit.addedLineBreaks)
+      // The last edit in the text comes first, so those after it in the list have moved its line.
+      .map((edit, index, all) => {
+        const line = all.slice(index + 1).reduce((sum, other) => sum + lineShift(other), edit.line)
+        const before =
+          line <= model.getLineCount() ? model.getLineContent(line).slice(0, edit.column - 1) : ''
+        return before.trim() === '' ? { ...edit, column: 1 } : edit
+      })
     if (edits.length > 0) listener({ edits, versionId, before, after })
     before = after
   })
 }
+
+const lineShift = ({ addedLineBreaks, removedLineBreaks }: LineEdit) => addedLineBreaks - removedLineBreaks
 
 /** Maps a line number back to the text before the changes. An inserted line maps to where it was inserted. */
 export function lineBeforeChanges(changes: readonly LineChange[], currentLine: number): number {

@@ -3,7 +3,7 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
 import { normalizeUri } from './file-uri'
-import { type LineChange, lineAfterChanges, onLineChange } from './line-edits'
+import { type LineChange, lineAfterChanges, lineBeforeChanges, onLineChange } from './line-edits'
 
 interface Position {
   line: number
@@ -21,6 +21,12 @@ interface History {
   changes: LineChange[]
   /** The file's texts since then, each with the number of changes that it includes. */
   savedTexts: { hash: string; changeCount: number }[]
+}
+
+/** Converts between the present lines and those of the texts that the files had at one moment. */
+export interface FormerLines {
+  toPresent(uri: string, position: Position): number
+  toFormer(uri: string, line: number): number
 }
 
 export type MovedLines = ReturnType<typeof trackMovedLines>
@@ -49,6 +55,19 @@ export function trackMovedLines(
       const { savedTexts, changes } = history
       const since = savedTexts.findLast(({ hash }) => hash === textHash) ?? savedTexts.at(-1)
       return { ...place, line: lineAfterChanges(changes.slice(since?.changeCount), { line: line!, column }) }
+    },
+    /** Remembers the texts that the files have now, without unsaved edits. */
+    rememberSaved(): FormerLines {
+      const countOf = ({ savedTexts }: History) => savedTexts.at(-1)?.changeCount ?? 0
+      const counts = new Map([...histories.values()].map((history) => [history, countOf(history)]))
+      function changesSince(uri: string) {
+        const history = histories.get(uri)
+        return history ? history.changes.slice(counts.get(history) ?? 0) : []
+      }
+      return {
+        toPresent: (uri, position) => lineAfterChanges(changesSince(uri), position),
+        toFormer: (uri, line) => lineBeforeChanges(changesSince(uri), line),
+      }
     },
     /** Returns a function that returns the present line of what is at the position now. */
     follow(uri: string, position: Position): () => number {
