@@ -40,6 +40,8 @@ export interface RemoteOpResult {
   code: number | null
   stdout: string
   stderr: string
+  /** The name of the remote to which a branch was to be published. */
+  remote?: string
   state: RemoteState
 }
 

@@ -48,7 +48,11 @@ test('two clones exchange commits, and a divergence changes nothing', async () =
     'no-upstream',
     'no-upstream',
   ])
-  expect(await ops.publish(repo.root)).toMatchObject({ ok: true, state: { upstream: 'origin/main' } })
+  expect(await ops.publish(repo.root)).toMatchObject({
+    ok: true,
+    remote: 'origin',
+    state: { upstream: 'origin/main' },
+  })
   const other = repoAt(tempFolder())
   other.git('clone', remote.root, '.')
   other.commit({ b: 'b' }, 'theirs')

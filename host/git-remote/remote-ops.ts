@@ -30,7 +30,7 @@ interface Dependencies {
 }
 
 type RunGit = (args: string[], silenceMs?: number) => Promise<GitRunResult>
-type Outcome = GitRunResult | RemoteOpResult
+type Outcome = (GitRunResult & Pick<RemoteOpResult, 'remote'>) | RemoteOpResult
 
 interface Target {
   root: string
@@ -245,7 +245,7 @@ export function createRemoteOps(
       return refusal('publish', 'no-remote', reason, state)
     }
     // The full name keeps a branch such as "+main" from being read as a forced push.
-    return git(['push', '--progress', '-u', '--', remote, `refs/heads/${branch}`])
+    return { ...(await git(['push', '--progress', '-u', '--', remote, `refs/heads/${branch}`])), remote }
   }
 
   async function remoteState(folder: string): Promise<RemoteState> {

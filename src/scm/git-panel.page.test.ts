@@ -218,7 +218,7 @@ test('a sync asks first, and its failure is also announced where the panel is hi
   await expect.poll(() => textOf('#git-remote-error')).toBe('sync pull failed (diverged)(no output)')
   expect(await callsOf('gitRemote.sync')).toHaveLength(1)
   expect(await textOf('.xpp-toast.error')).toMatch(
-    /^sync pull failed \(diverged\): diverged — .* git -C "\/metadata" pull --rebase$/,
+    /^sync pull failed \(diverged\): diverged — .* git -C "\/metadata" pull --rebase --autostash$/,
   )
 
   // Its advice would cover a newer error.
@@ -364,4 +364,24 @@ test('a conflicted project opens, and lacks what one side has added only if the 
   await expect
     .poll(async () => (await callsOf('git.stage')).at(-1))
     .toEqual(['git.stage', ['P.rnrproj'], '/last', ['Car']])
+})
+
+test.each([
+  [{ upstream: 'origin/main', ahead: 0 }, 'Use Pull'],
+  [{ upstream: null }, 'pull --rebase --autostash azure main'],
+])('a rejected push advises what helps: %j', async (fields, advice) => {
+  const state = { ...emptyState('/metadata'), isRepo: true, branch: 'main', ...fields }
+  await page.evaluate((state) => {
+    const failure = { ok: false, kind: 'rejected' as const, code: 1, stdout: '', stderr: 'fetch first' }
+    answers['gitRemote.state'] = state
+    answers['gitRemote.push'] = { ...failure, op: 'push', state }
+    answers['gitRemote.publish'] = { ...failure, op: 'publish', remote: 'azure', state }
+    push('gitRemote.onEvent', { type: 'fetched', root: '/metadata', ok: true })
+  }, state)
+  if (fields.upstream) await click('#git-remote-push:enabled')
+  else {
+    await click('#git-remote-publish:enabled')
+    await click('#scaffold-ok')
+  }
+  await expect.poll(() => textOf('#git-remote-progress')).toContain(advice)
 })

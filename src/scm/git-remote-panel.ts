@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { RemoteCommit, RemoteFailureKind, RemoteOp, RemoteState } from '../../host/git-remote/channels'
+import type { RemoteCommit, RemoteOp, RemoteOpResult, RemoteState } from '../../host/git-remote/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { onPageEvent } from '../dom/page-events'
@@ -32,16 +32,22 @@ interface Activity {
   hasDiverged: boolean
 }
 
+type Outcome = Pick<RemoteOpResult, 'kind' | 'remote' | 'state'> & { stderr: string | null }
+
 const PROGRESS_LENGTH = 140
 const PUBLISH_FIRST = 'Publish the branch first (push -u)'
 
 /** Returns what the user can do about a failure; "" if git's own output has to explain it. */
-function adviceFor(kind: RemoteFailureKind, stderr: string | null, { root, branch, upstream }: RemoteState) {
+function adviceFor({ kind, stderr, remote, state }: Outcome) {
+  const { root, branch, upstream, ahead } = state
   if (kind === 'no-upstream') return 'no upstream — use Publish branch (push -u)'
   if (kind !== 'diverged' && kind !== 'rejected') return signInHint(stderr, root)
-  // Pull only fast-forwards, which is impossible once both sides have commits.
-  const source = upstream ? '' : ` origin ${branch}`
-  return `${kind} — both sides have new commits. To put yours on top, run in the terminal: git -C "${root}" pull --rebase${source}`
+  if (upstream && ahead === 0)
+    return `${kind} — the server has newer commits, and you have none to push. Use Pull`
+  // Pull only fast-forwards, which is impossible once both sides have commits. Most users have uncommitted changes, with
+  // which git refuses to rebase unless it stashes them.
+  const source = upstream ? '' : ` ${remote} ${branch}`
+  return `${kind} — both sides have new commits. To put yours on top, run in the terminal: git -C "${root}" pull --rebase --autostash${source}`
 }
 
 /** Fetch, pull, push and publish, for the repository that the panel above shows. */
@@ -249,8 +255,9 @@ export function createGitRemotePanel(): GitRemotePanel {
     isAnnounced = false,
   ) {
     return whileBusy(root, `${op}…`, async (activity) => {
-      const { kind, stderr, state } = await gitRemote[op]({ shown: root, branch })
-      activity.progress = kind ? adviceFor(kind, stderr, state) : `${op} ok`
+      const result = await gitRemote[op]({ shown: root, branch })
+      const { kind, stderr, state } = result
+      activity.progress = kind ? adviceFor(result) : `${op} ok`
       if (kind) showError(root, `${op} failed (${kind})`, stderr, isAnnounced ? stderr : undefined)
       activity.hasDiverged = kind === 'diverged' || (kind === 'rejected' && state.behind > 0)
       return state
@@ -275,9 +282,10 @@ export function createGitRemotePanel(): GitRemotePanel {
     const message = `Sync branch "${branch}" with ${upstream}? Pull (ff-only) then push. ↓${behind} incoming · ↑${ahead} outgoing. Never automatic, never a silent merge.`
     if (!(await confirm('Sync', message, 'Sync', shown.signal))) return
     await whileBusy(root, 'sync: pull…', async (activity) => {
-      const { kind, error, stderr, state } = await gitRemote.sync({ shown: root, branch })
+      const result = await gitRemote.sync({ shown: root, branch })
+      const { kind, error, stderr, state } = result
       // A sync has just pulled, so the advice for a rejected push doesn't apply.
-      if (kind) activity.progress = kind === 'rejected' ? '' : adviceFor(kind, stderr, state)
+      if (kind) activity.progress = kind === 'rejected' ? '' : adviceFor(result)
       else activity.progress = 'sync ok (pull + push)'
       const advice = kind === 'diverged' ? `\n${activity.progress}` : ''
       if (kind) showError(root, `sync ${error}`, stderr, (stderr ?? '') + advice)
