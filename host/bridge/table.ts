@@ -362,7 +362,6 @@ export const bridgeTable = {
     clear: request('workspace:clear'),
     choose: request('workspace:choose'),
     listRecent: request('workspace:listRecent'),
-    forgetRecent: request('workspace:forgetRecent'),
     clearRecent: request('workspace:clearRecent'),
     addRecent: request('workspace:addRecent'),
     onChanged: push('workspace:changed'),

@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { listMenuRows } from '@tarn-forge/common/menus'
 import type { PushPayload } from '../bridge/channels'
 import { type BridgeMember, bridgeTable } from '../bridge/table'
+import { isGone } from '../disk/is-gone'
 import type { AutoSave } from '../files/auto-save'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -58,9 +58,9 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
   }),
 )
 
-function openRecentFolder({ workspace, shell }: MenuServices, window: ShellWindow, path: string) {
-  if (existsSync(path)) return showRefusal(shell, window, workspace.setWorkspaceFolder(path))
-  workspace.forgetRecentItem(path)
+async function openRecentFolder({ workspace, shell }: MenuServices, window: ShellWindow, path: string) {
+  if (!(await isGone(path))) return showRefusal(shell, window, workspace.setWorkspaceFolder(path))
+  await workspace.checkRecentItems()
   const message = `The folder ${path} is gone`
   const detail = 'It was removed from Open Recent.'
   return shell.showMessage({ type: 'info', title: 'Open Recent', message, detail, buttons: ['OK'] }, window)

@@ -73,14 +73,13 @@ test('rows handled by the host run their action', async () => {
   await expect.poll(() => workspace.getCurrentWorkspace().root).toBe(FOLDER)
   click('Close Folder')
   click(FOLDER)
-  expect(workspace.getCurrentWorkspace().root).toBe(FOLDER)
+  await expect.poll(() => workspace.getCurrentWorkspace().root).toBe(FOLDER)
   click('Close Folder')
   removePathSync(FOLDER)
   click(FOLDER)
-  expect(showMessage).toHaveBeenLastCalledWith(
-    expect.objectContaining({ message: `The folder ${FOLDER} is gone` }),
-    window,
-  )
+  await expect
+    .poll(() => showMessage.mock.lastCall)
+    .toEqual([expect.objectContaining({ message: `The folder ${FOLDER} is gone` }), window])
   expect([workspace.getCurrentWorkspace().root, workspace.listRecentItems()]).toEqual([null, []])
   workspace.addRecentItem('/a', 'file')
   click('Clear Recently Opened')

@@ -15,10 +15,8 @@ export interface WorkspaceRequests {
   'workspace:clear': () => WorkspaceChange
   /** Lets the user pick the folder. */
   'workspace:choose': () => ErrorResult<WorkspaceInfo> | { ok: false; canceled: true; error?: undefined }
-  /** Newest first. */
+  /** Newest first. Then checks which of them are gone, and pushes "workspace:changed" if the list is another by now. */
   'workspace:listRecent': () => RecentItem[]
-  /** Removes a path that is gone from the list. */
-  'workspace:forgetRecent': (path: string) => WorkspaceChange
   'workspace:clearRecent': () => WorkspaceChange
   'workspace:addRecent': (path: string, kind: RecentItem['kind']) => WorkspaceChange
 }

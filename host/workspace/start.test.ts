@@ -1,13 +1,18 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { followSettings } from '../environment/follow-settings'
 import { testHost } from '../testing/test-host'
 import { startWorkspaceService } from './start'
 
 const CLOSED = { root: null, name: null }
-const FLEET = { root: '/src/Fleet', name: 'Fleet' }
+const FOLDER = join(tempFolder({ 'Fleet/a': '' }), 'Fleet')
+const FLEET = { root: FOLDER, name: 'Fleet' }
 
 test('every page follows the workspace folder', async () => {
-  const host = testHost({ theirs: 1 }, { chooseFolder: vi.fn().mockResolvedValueOnce('/src/Fleet') })
+  const host = testHost({ theirs: 1 }, { chooseFolder: vi.fn().mockResolvedValueOnce(FOLDER) })
   const { request, pushes, settings } = host
   followSettings(host)
   startWorkspaceService(host)
@@ -15,14 +20,29 @@ test('every page follows the workspace folder', async () => {
   expect(await request('workspace:choose')).toEqual({ ok: true, ...FLEET })
   expect(await request('workspace:choose')).toEqual({ ok: false, canceled: true })
   expect(await request('workspace:clear')).toEqual({ ok: true, info: CLOSED })
-  expect(await request('workspace:listRecent')).toEqual([{ path: '/src/Fleet', kind: 'folder' }])
+  expect(await request('workspace:listRecent')).toEqual([{ path: FOLDER, kind: 'folder' }])
   expect(settings.load()).toMatchObject({ theirs: 1 })
 
   settings.update((all) => {
-    all.workspaceRoot = '/src/Fleet'
+    all.workspaceRoot = FOLDER
   })
   await vi.waitFor(() => expect(pushes).toHaveLength(3))
   expect(pushes).toEqual([FLEET, CLOSED, FLEET].map((info) => ['workspace:changed', info]))
+})
+
+test('the recent list leaves out what is gone, until it is back', async () => {
+  const folder = tempFolder({ a: '', b: '' })
+  const [a, b] = ['a', 'b'].map((name) => ({ path: join(folder, name), kind: 'file' }))
+  const host = testHost({ recentItems: [a, b] })
+  const { request, pushes } = host
+  startWorkspaceService(host)
+  removePathSync(a!.path)
+  await request('workspace:listRecent')
+  await expect.poll(() => pushes).toHaveLength(1)
+  expect(await request('workspace:listRecent')).toEqual([b])
+  writeFileSync(a!.path, '')
+  await request('workspace:listRecent')
+  await expect.poll(() => request('workspace:listRecent')).toEqual([a, b])
 })
 
 test.each([

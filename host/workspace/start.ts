@@ -2,6 +2,8 @@ import { isDeepStrictEqual } from 'node:util'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { failedWith } from '@tarn-forge/common/ipc-result'
 import type { RecentItem } from '@tarn-forge/common/menus'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { isGone } from '../disk/is-gone'
 import type { HostContext } from '../host-context'
 import type { SettingsEnvelope } from '../settings/envelope'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -13,21 +15,20 @@ import {
   isRecentKind,
   listRecentItems,
   pushRecentItem,
-  removeRecentItem,
   setWorkspaceRoot,
 } from './workspace-settings'
 
 /** The open workspace folder and the Open Recent list. Both are stored only in the settings file. */
 export interface WorkspaceService {
   getCurrentWorkspace(): WorkspaceInfo
-  /** Newest first. */
+  /** Newest first, without those that were gone at the last check. */
   listRecentItems(): RecentItem[]
+  /** A path that is gone stays stored: the branch that has it may be checked out again. */
+  checkRecentItems(): Promise<void>
   /** Doesn't check that the folder exists. */
   setWorkspaceFolder(folder: string): WorkspaceChange
   clearWorkspaceFolder(): WorkspaceChange
   addRecentItem(path: string, kind: RecentItem['kind']): WorkspaceChange
-  /** For a path that is gone. */
-  forgetRecentItem(path: string): WorkspaceChange
   clearAllRecentItems(): WorkspaceChange
   /** Lets the user pick the folder, then opens it. */
   chooseWorkspaceFolder(
@@ -46,6 +47,17 @@ export function startWorkspaceService({
 }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'openContext' | 'selfTest'>): WorkspaceService {
   const changed = createEmitter<[WorkspaceInfo]>()
   const getCurrentWorkspace = () => openContext.current().workspace
+  let gonePaths: string[] = []
+  let runningCheck: Promise<void> | undefined
+
+  async function checkRecentItems() {
+    const paths = listRecentItems(settings.load()).map(({ path }) => path)
+    const areGone = await Promise.all(paths.map(isGone))
+    const nowGone = paths.filter((_path, index) => areGone[index])
+    if (isDeepStrictEqual(nowGone, gonePaths)) return
+    gonePaths = nowGone
+    announce(openContext.follow(getCurrentWorkspace))
+  }
 
   function announce(info: WorkspaceInfo) {
     router.broadcast('workspace:changed', info)
@@ -69,11 +81,11 @@ export function startWorkspaceService({
 
   const service: WorkspaceService = {
     getCurrentWorkspace,
-    listRecentItems: () => listRecentItems(settings.load()),
+    listRecentItems: () => listRecentItems(settings.load()).filter(({ path }) => !gonePaths.includes(path)),
+    checkRecentItems: () => (runningCheck ??= checkRecentItems().finally(() => (runningCheck = undefined))),
     setWorkspaceFolder: (folder) => change((all) => setWorkspaceRoot(all, folder)),
     clearWorkspaceFolder: () => change(clearWorkspaceRoot),
     addRecentItem: (path, kind) => change((all) => pushRecentItem(all, path, kind)),
-    forgetRecentItem: (path) => change((all) => removeRecentItem(all, path)),
     clearAllRecentItems: () => change(clearRecentItems),
     async chooseWorkspaceFolder(over) {
       const title = 'Open Folder (workspace root — the local repo for the solution)'
@@ -93,16 +105,14 @@ export function startWorkspaceService({
   )
   router.handle('workspace:clear', service.clearWorkspaceFolder)
   router.handle('workspace:choose', service.chooseWorkspaceFolder)
-  router.handle('workspace:listRecent', service.listRecentItems)
+  router.handle('workspace:listRecent', () => {
+    service.checkRecentItems().catch(reportUnexpected)
+    return service.listRecentItems()
+  })
   router.handle('workspace:addRecent', (_from, path, kind) =>
     typeof path === 'string' && isRecentKind(kind)
       ? service.addRecentItem(path, kind)
       : { ok: false, error: 'workspace:addRecent needs (path: string, kind: folder|file)' },
-  )
-  router.handle('workspace:forgetRecent', (_from, path) =>
-    typeof path === 'string'
-      ? service.forgetRecentItem(path)
-      : { ok: false, error: 'workspace:forgetRecent needs a path string' },
   )
   router.handle('workspace:clearRecent', service.clearAllRecentItems)
 

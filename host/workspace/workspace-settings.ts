@@ -39,13 +39,8 @@ export function pushRecentItem(
 ): SettingsEnvelope {
   const path = givenPath.trim()
   if (!path) throw new Error('recent item path must be a non-empty string')
-  const { recentItems: others } = removeRecentItem(settings, path)
+  const others = listRecentItems(settings).filter((item) => recentKey(item.path) !== recentKey(path))
   return { ...settings, recentItems: [{ path, kind }, ...others].slice(0, RECENT_ITEMS_CAP) }
-}
-
-export function removeRecentItem(settings: SettingsEnvelope, path: string) {
-  const recentItems = listRecentItems(settings).filter((item) => recentKey(item.path) !== recentKey(path))
-  return { ...settings, recentItems }
 }
 
 /** Normalizes a path so that different Windows spellings of it compare equal. */

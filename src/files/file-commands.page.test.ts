@@ -434,9 +434,6 @@ test('Revert asks before it drops changes, and undo brings them back', async () 
 })
 
 test('opening a recent file that no longer exists shows a readable message', async () => {
-  await page.evaluate(
-    () => (answers['workspace.forgetRecent'] = { ok: true, info: { root: null, name: null } }),
-  )
   await choose('files.onMenuOpenPath', '/old/dan')
   expect([await tabs(), await toast()]).toEqual([['ann bob cid'], 'could not open dan: the file is gone'])
 })

@@ -222,7 +222,6 @@ async function readOrShowError<T>(reading: Promise<T>, path?: string): Promise<T
   } catch (error) {
     const isGone = path !== undefined && isMissing(error)
     showToast(isGone ? `could not open ${fileBaseName(path)}: the file is gone` : messageOf(error), 'error')
-    if (isGone) bridge.workspace.forgetRecent(path).catch(reportUnexpected)
     return null
   }
 }

@@ -69,6 +69,10 @@ export function createMenuBar(menus: Menus): HTMLElement {
     setAutoSaveMark(on === true),
   ).catch(reportUnexpected)
   bridge.workspace.onChanged(refreshFileMenu)
+  // The request makes the host check which recent paths still exist.
+  const checkRecents = () => void bridge.workspace.listRecent().catch(reportUnexpected)
+  listen(window, 'focus', checkRecents)
+  bridge.fsops.onChanged(checkRecents)
   void refreshFileMenu()
   menus.onDidChangeEnabled(showRowState)
   return element
