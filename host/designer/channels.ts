@@ -118,8 +118,8 @@ export interface DesignerRequests {
   'designer:open': (request: { relPath: string }) => IpcResult<OpenedDesigner>
   /**
    * Loads the file again if it has changed on disk and the session has no unsaved edits. With unsaved edits, or if the
-   * file is gone, the session stays as it is and `conflict` says why. `reloaded` is also present if another window has
-   * changed the session since the given revision. With `isKeptByOtherWindow`, this window can close the session without
+   * file is gone, the session stays as it is and `conflict` says why. `reloaded` is also present if another window or a
+   * more complete index has changed the session since the given revision. With `isKeptByOtherWindow`, this window can close the session without
    * losing unsaved edits.
    */
   'designer:refresh': (

@@ -142,6 +142,7 @@ export function createDesignerService(io: DesignerServiceIo) {
       const refusal = await reload(entry)
       if (refusal) return refusal
     }
+    if (!entry.designer.isLost() && (await entry.designer.call('recheck'))) entry.revision++
     const reloaded = entry.revision === seenRevision ? undefined : await describeSession(entry)
     return { ok: true, reloaded, conflict }
   }

@@ -18,6 +18,8 @@ export interface ElementDesigner {
   inspector(nodeId: string): DesignerInspector | null
   rawXml(nodeId: string): DesignerResult<string>
   serialize(): SaveResult | Promise<SaveResult>
+  /** Call it when the index may know more than at the last edit. Returns whether the warnings are others now. */
+  recheck(): Promise<boolean>
   snapshot(history: DesignerHistoryState): DesignerSnapshot
   /** The snapshot, with what the page needs only once. */
   content(history: DesignerHistoryState): DesignerContent

@@ -92,6 +92,7 @@ export function createFormDesigner(
     inspector: (nodeId) => buildFormInspector(session, nodeId),
     rawXml: (nodeId) => rawXmlOf(session, nodeId),
     serialize,
+    recheck: renameWarnings.recheck,
     snapshot: (history) => ({ formState: stateOf(history) }),
     content: (history) => ({
       kind: 'form',

@@ -42,8 +42,9 @@ test('an answer from an incomplete index says so, and is asked again', async () 
   )
   run(session, makeFormRemoveNodeCommand(session, 'ds0'))
   const messages: string[][] = []
-  for (let edit = 0; edit < 4; edit++) {
-    await warnings.lookUp()
+  const changes: boolean[] = []
+  for (let check = 0; check < 4; check++) {
+    changes.push(await warnings.recheck())
     messages.push(warnings.issues().map(({ message }) => message))
   }
   const incomplete = "the index isn't complete yet."
@@ -53,4 +54,5 @@ test('an answer from an incomplete index says so, and is asked again', async () 
     [],
     [],
   ])
+  expect(changes).toEqual([true, true, true, false])
 })

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import type { MemberKind, MemberUse, MemberUses } from '@tarn-forge/metadata-index/rows'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
@@ -35,39 +36,51 @@ export function createRenameWarnings(
     return methods.length > 0 ? [{ ...use, methods }] : []
   }
   const memberOf = (node: RenamedNode) => `${kindOf(node)} ${elementName} ${node.oldName}`
+
+  async function lookUp() {
+    const unknown = renamedNodes(session)
+      .map(memberOf)
+      .filter((member) => usesOf.get(member)?.partial ?? true)
+    await Promise.all(
+      unknown.slice(-MAX_LOOKUPS).map(async (member) => usesOf.set(member, await findMemberUses(member))),
+    )
+  }
+
   return {
     /** Call it after each edit that can rename or delete a part, and before a save. Incomplete answers are asked again. */
-    async lookUp() {
-      const unknown = renamedNodes(session)
-        .map(memberOf)
-        .filter((member) => usesOf.get(member)?.partial ?? true)
-      await Promise.all(
-        unknown.slice(-MAX_LOOKUPS).map(async (member) => usesOf.set(member, await findMemberUses(member))),
-      )
+    lookUp,
+    issues,
+    /** Asks incomplete answers again. Returns whether the warnings are others now. */
+    async recheck(): Promise<boolean> {
+      const before = issues()
+      await lookUp()
+      return !isDeepStrictEqual(issues(), before)
     },
-    issues: (): DesignerIssue[] =>
-      renamedNodes(session).flatMap((node) => {
-        const { nodeId, oldName, newName } = node
-        // X++ ignores letter case, so the old spelling still works.
-        const isSame = newName !== undefined && sameName(oldName, newName)
-        const found = usesOf.get(memberOf(node))
-        if (isSame || !found) return []
-        const uses = found.uses.flatMap(withoutDeletedCode)
-        const part = `${NOUNS[kindOf(node)]} "${oldName}"`
-        if (uses.length === 0) {
-          if (!found.partial) return []
-          const message = `${part} may still be used elsewhere: the index isn't complete yet.`
-          return { severity: 'warning', code: 'old-name-unchecked', message }
-        }
-        const named = uses.slice(0, MAX_NAMED).map(describeUse).join(', ')
-        const more = uses.length > MAX_NAMED ? ` and ${uses.length - MAX_NAMED} more` : ''
-        const others = found.partial ? `${more}, and maybe others: the index isn't complete yet` : more
-        const issue = { severity: 'warning', code: 'old-name-in-use' } as const
-        if (newName === undefined)
-          return { ...issue, message: `${part} was deleted, but is still used by ${named}${others}.` }
-        const message = `${part} is now "${newName}", but the old name is still used by ${named}${others}.`
-        return { ...issue, message, nodeId, propertyKey: 'Name' }
-      }),
+  }
+
+  function issues(): DesignerIssue[] {
+    return renamedNodes(session).flatMap((node) => {
+      const { nodeId, oldName, newName } = node
+      // X++ ignores letter case, so the old spelling still works.
+      const isSame = newName !== undefined && sameName(oldName, newName)
+      const found = usesOf.get(memberOf(node))
+      if (isSame || !found) return []
+      const uses = found.uses.flatMap(withoutDeletedCode)
+      const part = `${NOUNS[kindOf(node)]} "${oldName}"`
+      if (uses.length === 0) {
+        if (!found.partial) return []
+        const message = `${part} may still be used elsewhere: the index isn't complete yet.`
+        return { severity: 'warning', code: 'old-name-unchecked', message }
+      }
+      const named = uses.slice(0, MAX_NAMED).map(describeUse).join(', ')
+      const more = uses.length > MAX_NAMED ? ` and ${uses.length - MAX_NAMED} more` : ''
+      const others = found.partial ? `${more}, and maybe others: the index isn't complete yet` : more
+      const issue = { severity: 'warning', code: 'old-name-in-use' } as const
+      if (newName === undefined)
+        return { ...issue, message: `${part} was deleted, but is still used by ${named}${others}.` }
+      const message = `${part} is now "${newName}", but the old name is still used by ${named}${others}.`
+      return { ...issue, message, nodeId, propertyKey: 'Name' }
+    })
   }
 }
 

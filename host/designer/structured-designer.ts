@@ -129,6 +129,7 @@ export function createStructuredDesigner(
     redo: () => redoDesignerCommand(session),
     inspector: (nodeId) => buildDesignerInspector(session, nodeId),
     rawXml: () => refuse('the raw XML view is a form designer feature'),
+    recheck: renameWarnings.recheck,
     async serialize() {
       await renameWarnings.lookUp()
       // An EDT may have been created since the edit.

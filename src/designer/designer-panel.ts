@@ -53,6 +53,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     diskCheck.schedule()
   })
   listen(window, 'focus', diskCheck.schedule)
+  // Warnings about names can come from an incomplete index.
+  bridge.aot.onIndexed(diskCheck.schedule)
   documents.onDidChangeDirty(() => {
     if (shown?.session.conflict) diskCheck.schedule()
     if (refusedOpen && !editorConflict(refusedOpen.uri, refusedOpen.relPath)) showDesignerMessage(HINT)
