@@ -47,7 +47,9 @@ export interface EnvironmentRequests {
   /** `keptFolder` is where the replaced metadata is, if it may hold files of the developer's own. */
   'env:acquire-metadata': (
     sourceUrl: string,
-  ) => ErrorResult<{ root: string; entries: number; keptFolder?: string }>
+  ) =>
+    | ErrorResult<{ root: string; entries: number; keptFolder?: string }>
+    | { ok: false; error: string; canceled: true }
   /** Ends the running "env:acquire-metadata", which then fails. Has no effect once the metadata is installed. */
   'env:cancel-acquire': () => void
 }

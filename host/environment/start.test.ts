@@ -104,7 +104,7 @@ test('a cancelled download changes neither the profile nor the root', async () =
     },
   })
   const error = 'the metadata download was canceled'
-  expect(await host.request('env:acquire-metadata', SOURCE)).toEqual({ ok: false, error })
+  expect(await host.request('env:acquire-metadata', SOURCE)).toEqual({ ok: false, error, canceled: true })
   expect([host.settings.load().environmentProfiles, host.switches]).toEqual([[ude], []])
 })
 

@@ -69,26 +69,32 @@ export function startEnvironmentService(
       settings.update((all) => environmentProfiles.upsert(all, profile))
     }),
   )
-  router.handle('env:acquire-metadata', (_from, source) =>
-    toErrorResult(() => acquireForActiveProfile(optionalString(source) ?? '')),
-  )
+  router.handle('env:acquire-metadata', async (_from, source) => {
+    const cancel = new AbortController()
+    const result = await toErrorResult(() => acquireForActiveProfile(optionalString(source) ?? '', cancel))
+    return !result.ok && cancel.signal.aborted ? { ...result, canceled: true as const } : result
+  })
 
   router.handle('env:cancel-acquire', () => acquiring?.abort(new Error('the metadata download was canceled')))
 
-  async function acquireForActiveProfile(sourceUrl: string) {
+  async function acquireForActiveProfile(sourceUrl: string, cancel: AbortController) {
     const { kind, name, metadataRoot } = openContext.current().environment
     if (kind !== 'ude') throw new Error('metadata acquisition only applies to ude profiles')
     const refusal = sourceUrlRefusal(sourceUrl)
     if (refusal) throw new Error(refusal)
     if (acquiring) throw new Error('a metadata download is already running')
-    acquiring = new AbortController()
+    acquiring = cancel
     try {
       const { root, entries, keptFolder } = await acquire({
         sourceUrl,
         log,
         changeFiles,
-        confirmReplacing,
-        signal: acquiring.signal,
+        async confirmReplacing(folder, ownFiles) {
+          const isConfirmed = await confirmReplacing(folder, ownFiles)
+          if (!isConfirmed) cancel.abort(new Error(`canceled; ${folder} was left as it is`))
+          return isConfirmed
+        },
+        signal: cancel.signal,
         // Archives of different environments often have the same name.
         isTaken: (folder) => belongsToOthers(settings.load(), folder, metadataRoot),
       })

@@ -40,7 +40,10 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
       shown.env.acquireMetadata(url).catch(failedWith),
     )
     isRunning = false
-    if (!result.ok) return fail(result.error || 'metadata acquisition failed')
+    if (!result.ok) {
+      if ('canceled' in result) return reportCanceled(result.error)
+      return fail(result.error || 'metadata acquisition failed')
+    }
     dataset.phase = 'done'
     const { entries, root, keptFolder } = result
     const kept = keptFolder ? `. The old folder is kept at ${keptFolder}` : ''
@@ -51,6 +54,12 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
       dialog.showPage({ content: [], buttons: [formButton('Close', { onclick: () => dialog.close() })] })
     else dialog.close()
     onAcquired()
+  }
+
+  function reportCanceled(message: string) {
+    dataset.phase = 'canceled'
+    if (dialog.isOpen()) dialog.status.show(message)
+    else showToast(message)
   }
 
   function fail(message: string, invalidControl?: HTMLElement) {

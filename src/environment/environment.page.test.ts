@@ -143,7 +143,7 @@ test('a download needs an https URL, and closing the dialog cancels it', async (
   await page.evaluate(() => {
     answers['env.cancelAcquire'] = undefined
     answers['env.acquireMetadata'] = new Promise((resolve) =>
-      window.addEventListener('offline', () => resolve({ ok: false, error: 'offline' })),
+      window.addEventListener('offline', () => resolve({ ok: false, error: 'canceled', canceled: true })),
     )
   })
   await fill('#env-acquire-source', ' https://host/a.zip ')
@@ -151,7 +151,7 @@ test('a download needs an https URL, and closing the dialog cancels it', async (
   await expectText('#env-acquire-progress[data-phase=running]', 'downloading + extracting metadata zip…')
   await click('#env-acquire-run:disabled + button')
   await page.evaluate(() => window.dispatchEvent(new Event('offline')))
-  await expectText('.xpp-toast.error', 'offline')
+  await expectText('.xpp-toast:not(.error)', 'canceled')
   expect(await host.called('env.acquireMetadata')).toEqual([['https://host/a.zip']])
   expect(await host.called('env.cancelAcquire')).toEqual([[]])
 })
