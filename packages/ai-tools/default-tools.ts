@@ -130,7 +130,12 @@ const compile = defineTool({
     const others = diagnostics.filter(({ severity }) => severity !== 'error')
     const rows = boundedRows([...errors, ...others], MAX_DIAGNOSTICS, 'Errors come first.')
     const result = JSON.stringify({ succeeded, errors: errors.length, ...rows })
-    return succeeded ? result : { result, failure: `${errors.length} error(s)` }
+    if (succeeded) return result
+    // The compiler can fail without any diagnostics.
+    return {
+      result,
+      failure: errors.length > 0 ? `${errors.length} error(s)` : 'the compile did not succeed',
+    }
   },
 })
 
