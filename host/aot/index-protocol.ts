@@ -121,7 +121,11 @@ export interface IndexWorkerMethods {
   /** In the filter language. */
   searchQuery: { args: { search?: string; limit?: number }; result: MetadataSearchReply }
   modelGraph: { args: object; result: ModelGraphReply }
-  delegates: { args: { name?: string }; result: { ready: boolean; delegates: ElementDelegate[] } }
+  /** `partial` is true until all source code has been indexed. */
+  delegates: {
+    args: { name?: string }
+    result: { ready: boolean; partial: boolean; delegates: ElementDelegate[] }
+  }
   findEventHandlers: {
     args: Partial<EventHandlerQuery>
     result: { hits: EventHandlerHit[]; partial: boolean }

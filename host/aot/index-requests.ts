@@ -189,7 +189,8 @@ export function createIndexRequests({
     },
     delegates: ({ name = '' }) => {
       requireIndex()
-      return { ready, delegates: whenReady((index) => listElementDelegates(index, name)) }
+      const delegates = whenReady((index) => listElementDelegates(index, name))
+      return { ready, partial: !tier4Complete, delegates }
     },
     findEventHandlers: ({ attribute = 'DataEventHandler', target = '', ...query }) => {
       requireIndex()

@@ -6,6 +6,8 @@ import type { FrameworkEvent } from '@tarn-forge/scaffolding'
 export interface EventsList {
   /** False while the index isn't ready, in which case `delegates` is empty. */
   ready: boolean
+  /** True while the index is incomplete, and delegates may be missing. */
+  partial: boolean
   kind: 'table' | 'class'
   /** Raised by the platform; a class has none. */
   frameworkEvents: readonly FrameworkEvent[]

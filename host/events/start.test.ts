@@ -26,12 +26,18 @@ test.each([
 ])('an %s has the events of a %s, with or without an index', async (type, kind, frameworkEvents) => {
   const element = { name: 'Rental', type }
   const common = { ok: true, kind, frameworkEvents }
-  expect(await page({ ready: true, delegates }).request('events:list', element)).toEqual({
+  expect(await page({ ready: true, partial: false, delegates }).request('events:list', element)).toEqual({
     ...common,
     ready: true,
+    partial: false,
     delegates,
   })
-  expect(await page().request('events:list', element)).toEqual({ ...common, ready: false, delegates: [] })
+  expect(await page().request('events:list', element)).toEqual({
+    ...common,
+    ready: false,
+    partial: true,
+    delegates: [],
+  })
 })
 
 test('handlers are searched by attribute, target and event', async () => {

@@ -17,7 +17,7 @@ export function startEventsService(
     const { name, type } = fieldsOf(element)
     // Framework events don't need the index, so they are listed even when it isn't ready.
     const found = await aotIndexRequest('delegates', { name: optionalString(name) }).catch(() => null)
-    return { ok: true, ...composeEventsList(type, found ?? { ready: false, delegates: [] }) }
+    return { ok: true, ...composeEventsList(type, found ?? { ready: false, partial: true, delegates: [] }) }
   })
   router.handle('events:handlerSignature', (_from, request) => buildHandlerSignature(request))
   router.handle('events:findHandlers', async (_from, query) => {
@@ -36,7 +36,10 @@ export function startEventsService(
   })
 }
 
-function composeEventsList(type: unknown, found: Pick<EventsList, 'ready' | 'delegates'>): EventsList {
+function composeEventsList(
+  type: unknown,
+  found: Pick<EventsList, 'ready' | 'partial' | 'delegates'>,
+): EventsList {
   const isTable = TABLE_TYPES.includes(type)
   return { ...found, kind: isTable ? 'table' : 'class', frameworkEvents: isTable ? TABLE_EVENTS : [] }
 }

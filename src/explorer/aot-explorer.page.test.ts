@@ -289,6 +289,7 @@ test('the events of a table extension are those of its table', async () => {
   await answer('events.list', {
     ok: true,
     ready: false,
+    partial: true,
     kind: 'table',
     frameworkEvents: [{ name: 'onInserted', eventType: 'Inserted', argsType: null, sourceMethod: 'insert' }],
     delegates: [{ name: 'priced', isStatic: true, signature: '', params: [] }],

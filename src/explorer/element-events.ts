@@ -38,9 +38,12 @@ async function loadEvents(element: IndexElementRow, open: Open): Promise<TreeNod
   const { name, type, file_path } = element
   const list = await bridge.events.list({ name, type }).catch((error) => refuse(messageOf(error)))
   if (!list.ok) return [messageNode(`events unavailable: ${list.reason ?? 'unknown error'}`)]
-  const { ready, kind, frameworkEvents, delegates } = list
-  if (frameworkEvents.length + delegates.length === 0)
+  const { ready, partial, kind, frameworkEvents, delegates } = list
+  const notice = ready && partial ? [messageNode('index still building — delegates may be missing')] : []
+  if (frameworkEvents.length + delegates.length === 0) {
+    if (notice.length > 0) return notice
     return [messageNode(ready ? 'no events or delegates' : 'index unavailable — no delegates')]
+  }
 
   // A table extension uses the events of its base table: `tableStr(CustTable.Extension)` doesn't compile.
   const target = type === 'AxTableExtension' ? name.replace(/\..*/, '') : name
@@ -48,13 +51,14 @@ async function loadEvents(element: IndexElementRow, open: Open): Promise<TreeNod
     ...frameworkEvents.map((event) => frameworkEvent(event, target)),
     ...delegates.map((delegate) => delegateEvent(delegate, target, kind)),
   ]
-  return events.map((event) => ({
+  const nodes = events.map((event) => ({
     key: event.label,
     label: event.label,
     tooltip: event.tooltip,
-    open: (takesFocus) => open(file_path, undefined, takesFocus),
-    openMenu: (x, y) => showEventMenu(name, event, x, y, open),
+    open: (takesFocus?: boolean) => open(file_path, undefined, takesFocus),
+    openMenu: (x: number, y: number) => showEventMenu(name, event, x, y, open),
   }))
+  return [...notice, ...nodes]
 }
 
 function frameworkEvent(event: FrameworkEvent, target: string): ElementEvent {

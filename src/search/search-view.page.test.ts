@@ -143,6 +143,7 @@ test('a found table has its menu and its events', async () => {
   await host.answer('events.list', {
     ok: true,
     ready: true,
+    partial: false,
     kind: 'table',
     frameworkEvents: [],
     delegates: [],
