@@ -16,7 +16,7 @@ export function pathOfFileUri(uri: string): string {
 }
 
 /**
- * Replaces the file's text and keeps its byte-order mark. If `expectedHash` (the `textHash` of the text that was
+ * Replaces the file's text and keeps its byte-order mark and its line ends. If `expectedHash` (the `textHash` of the text that was
  * last read) is given, the save is refused when the file has changed since. It is created again only with `isDeleted`.
  */
 export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): void {
@@ -32,5 +32,15 @@ export function saveText(fsPath: string, text: string, expectedHash?: string, is
   }
   // The folder may have been deleted with the file.
   if (old === null && isDeleted) mkdirSync(dirname(fsPath), { recursive: true })
-  replaceFileSync(fsPath, old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text)
+  const mark = old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
+  replaceFileSync(fsPath, mark + withLineEndsOf(old ?? '', text))
+}
+
+/**
+ * Git or another program may have converted the file since its text was read, which `textHash` ignores. A file with
+ * several kinds of line ends gives no answer.
+ */
+function withLineEndsOf(old: string, text: string): string {
+  const [first, ...others] = new Set(old.match(/\r\n|\n|\r/g))
+  return first === undefined || others.length > 0 ? text : text.replace(/\r\n|\n|\r/g, first)
 }

@@ -106,6 +106,14 @@ test('a file that another program has changed is not overwritten', async () => {
   expect(textOf('Foo.xml')).toBe('mine again')
 })
 
+test('a save keeps the line ends of the file, which another program may have converted', async () => {
+  const { save, textOf } = setUp({ 'Foo.xml': 'a\r\nb\r\n', 'mixed.xml': 'a\r\nb\n' })
+  await save('Foo.xml', 'a\nb!\n', textHash('a\nb\n'))
+  expect(textOf('Foo.xml')).toBe('a\r\nb!\r\n')
+  await save('mixed.xml', 'a\nb!\n')
+  expect(textOf('mixed.xml')).toBe('a\nb!\n')
+})
+
 test('a save never brings a renamed or deleted file back, unless the page knows that it is gone', async () => {
   const { save, textOf } = setUp()
   await expect(save('Foo.xml', 'mine', textHash('opened'))).rejects.toMatchObject({ code: 'ENOENT' })
