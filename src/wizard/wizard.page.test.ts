@@ -87,7 +87,7 @@ test.each([
       cacheLookup: 'None',
       saveDataPerCompany: true,
       fields: [{ name: 'B', type: 'string', newEdt: { name: 'AId', baseType: 'string', stringSize: '10' } }],
-      fieldGroups: { autoReport: ['B'], autoLookup: ['B'] },
+      fieldGroups: { autoReport: [], autoLookup: ['B'] },
       primaryIndex: { name: 'New1Idx', fields: ['B'], unique: true },
     },
   ],
@@ -166,6 +166,51 @@ test.each([
     [{ wizardId, ...DESTINATION, params: { name: 'New1', ...params } }],
   ])
 })
+
+test.each([
+  [
+    'table',
+    '> > fields.0.name=A fields.0.edtName=E + fields.1.name=B fields.1.edtName=E > autoReport=B,A > indexFields=B,A indexUnique= < < + fields.2.name=C fields.2.edtName=E fields.1.name=B2 < < name=Cust > > > > >',
+    {
+      fieldGroups: { autoReport: ['B2', 'A'], autoLookup: ['A', 'B2'] },
+      primaryIndex: { name: 'CustIdx', fields: ['B2', 'A'], unique: false },
+    },
+  ],
+  [
+    'report',
+    '> fields.0.name=A fields.0.edt=Qty > < < name=Cust > > >',
+    { table: 'CustTmp', menuItem: { name: 'Cust' } },
+  ],
+  [
+    'report',
+    '> table=Own fields.0.name=A fields.0.edt=Qty > menuItemName= < < name=Cust > > >',
+    { table: 'Own', menuItem: { name: 'Cust' } },
+  ],
+  [
+    'security',
+    '> entryPoints.0.objectName=I > dutyEnabled= < < name=Cust > > >',
+    { duty: { name: 'CustDuty' } },
+  ],
+  [
+    'menu',
+    'object=F > > > placementMode=new < < < object=Cust > > > >',
+    { name: 'Cust', placement: { menuName: 'CustMenu' } },
+  ],
+  [
+    'form',
+    '> > + dataSources.0.table=T > > menuItem= < < dataSources.0.table=Cust < < name=Cust > > > > >',
+    { caption: 'Cust', dataSources: [{ name: 'Cust', table: 'Cust' }], menuItem: { name: 'Cust' } },
+  ],
+  ['dialog', '> > < flavor=simple > > > >', { pattern: 'dialog' }],
+  ['enum', '> useEnumValue= useEnumValue= > >', { isExtensible: true, useEnumValue: false }],
+])(
+  'going back in the %s wizard keeps what was changed, and updates defaults: %s',
+  async (wizardId, actions, params) => {
+    await open(wizardId)
+    await perform(...actions.split(' '))
+    expect(await called('wizard.preview')).toMatchObject([[{ params }]])
+  },
+)
 
 test.each([
   ['class', 'name=ttsBegin', ['Class name is an X++ reserved word.']],

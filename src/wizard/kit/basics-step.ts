@@ -8,7 +8,6 @@ import { bind, labelled, textControl, textField, trimmed } from './wizard-fields
 interface BasicsOptions<Context> {
   /** Shown below the name. */
   extraFields?(context: Context): HTMLElement[]
-  onNameInput?(context: Context): void
 }
 
 export function basicsContext({ model = '', module = '', targetName = '' }: WizardPrefill): BasicsContext {
@@ -22,7 +21,7 @@ export function basicsContext({ model = '', module = '', targetName = '' }: Wiza
 export function basicsStep<Context extends BasicsContext>(
   kind: string,
   type: string | ((context: Context) => string),
-  { extraFields, onNameInput }: BasicsOptions<Context> = {},
+  { extraFields }: BasicsOptions<Context> = {},
 ): WizardStep<Context> {
   return {
     id: 'basics',
@@ -35,11 +34,10 @@ export function basicsStep<Context extends BasicsContext>(
       // The host refuses to change others.
       const writable = listDestinations().then((all) => all.filter(({ record }) => isOwnModel(record)))
       suggestFolders(model, module, writable)
-      const name = bind(basics, 'name', () => onNameInput?.(context))
       container.append(
         model.element,
         module.element,
-        textField(name, `${kind} name`, 'PascalCase identifier'),
+        textField(bind(basics, 'name'), `${kind} name`, 'PascalCase identifier'),
         ...(extraFields?.(context) ?? []),
       )
     },

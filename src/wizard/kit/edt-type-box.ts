@@ -12,11 +12,16 @@ export const suggestFieldTypes = () => ({ types: FIELD_TYPE_ELEMENTS })
 const DEBOUNCE_MS = 200
 
 /**
- * A choice of field type. While the index knows the field's EDT or enum, it shows that one's type and can't be changed.
+ * A choice of field type. While the index knows the field's EDT or enum, it shows that one's type and can't be changed;
+ * afterwards the user's choice is back.
  * `update` has to be called when the name changes; `name` returns "" for a field whose type is free.
  */
 export function createTypeBox(type: Binding<string>, name: () => string) {
   const control = selectControl(type, 'Field type', TABLE_FIELD_TYPES)
+  let chosen = type.get()
+  control.addEventListener('change', () => {
+    chosen = control.value
+  })
   const latest = createLatest()
   const debounce = createDebounce(() => void showType(), DEBOUNCE_MS)
   void showType()
@@ -31,9 +36,10 @@ export function createTypeBox(type: Binding<string>, name: () => string) {
     const fieldType = found[0]?.fieldType
     control.disabled = fieldType !== undefined
     control.title = fieldType ? `The type of ${reference.name}` : ''
-    if (!fieldType || fieldType === control.value) return
-    control.value = fieldType
-    type.set(fieldType)
+    const shown = fieldType ?? chosen
+    if (shown === control.value) return
+    control.value = shown
+    type.set(shown)
     notifyFieldInput(control)
   }
 }

@@ -28,7 +28,7 @@ export interface FieldReference extends NameReference {
 export interface WizardStep<Context> {
   id: string
   title: string
-  /** Fills in defaults. Runs before `render` on every entry, also after Back. */
+  /** Updates the defaults, with the functions of `defaults.ts`. Runs before `render` on every entry, also after Back. */
   onEnter?(context: Context): void
   /** Appends the fields to the empty container. They write directly into the context. */
   render(container: HTMLElement, context: Context): void

@@ -10,6 +10,7 @@ import {
 } from '../../widgets/fields'
 import { type NameSource, suggestIndexedNames } from '../../widgets/name-suggestions'
 import { addSuggestions, type Suggestion } from '../../widgets/suggestion-field'
+import { markChanged } from './defaults'
 
 /** Raised by widgets that change the context without an "input" event; the dialog treats both alike. */
 export const FIELD_INPUT_EVENT = 'xpp-wizard-field-input'
@@ -23,7 +24,7 @@ export interface Binding<Value> {
   set(value: Value): void
 }
 
-interface RowTableSpec<Row> {
+interface RowTableSpec<Row extends object> {
   /** The first segment of the field ids of the rows' controls. */
   listId: string
   /** The list in the context; it is changed in place. */
@@ -35,11 +36,10 @@ interface RowTableSpec<Row> {
     bindCell: <Key extends keyof Row & string>(key: Key, onSet?: () => void) => Binding<Row[Key]>,
     row: Row,
   ): HTMLElement[]
-  onRemove?(): void
 }
 
 /** Binds a property, whose name is the field id. `onSet` runs after every change by the user. */
-export function bind<Target, Key extends keyof Target & string>(
+export function bind<Target extends object, Key extends keyof Target & string>(
   target: Target,
   key: Key,
   onSet?: () => void,
@@ -49,6 +49,7 @@ export function bind<Target, Key extends keyof Target & string>(
     get: () => target[key],
     set(value) {
       target[key] = value
+      markChanged(target, key)
       onSet?.()
     },
   }
@@ -188,7 +189,7 @@ export function selectControl(
   return identify(select, fieldId)
 }
 
-export function rowTableEditor<Row>(spec: RowTableSpec<Row>): HTMLElement {
+export function rowTableEditor<Row extends object>(spec: RowTableSpec<Row>): HTMLElement {
   const { listId, rows } = spec
   const editor = createEditableRows({
     addLabel: spec.addLabel,
@@ -206,7 +207,6 @@ export function rowTableEditor<Row>(spec: RowTableSpec<Row>): HTMLElement {
     },
     removeRow(index) {
       rows.splice(index, 1)
-      spec.onRemove?.()
       notifyFieldInput(editor)
     },
     renderRow(element, index) {

@@ -1,6 +1,7 @@
 import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { FORM_BUTTON_SETS } from '@tarn-forge/scaffolding/builders/form-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { isChanged, setDefault } from '../kit/defaults'
 import { FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import {
   createDuplicateCheck,
@@ -43,7 +44,6 @@ interface DialogWizardState extends FormContext {
   fields: DialogField[]
   buttonSet: string
   controller: boolean
-  controllerTouched: boolean
   controllerName: string
 }
 
@@ -60,7 +60,6 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
       fields: [],
       buttonSet: 'okCancel',
       controller: flavor === 'parameter',
-      controllerTouched: false,
       controllerName: '',
     }
   },
@@ -69,25 +68,22 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
     {
       id: 'flavor',
       title: 'Dialog flavor',
-      render(container, context) {
-        const flavor = bind(context, 'flavor', () => {
-          if (!context.controllerTouched) context.controller = context.flavor === 'parameter'
-        })
+      render: (container, context) =>
         container.append(
-          selectField(flavor, 'Flavor', DIALOG_FLAVORS),
+          selectField(bind(context, 'flavor'), 'Flavor', DIALOG_FLAVORS),
           wizardNote(
             'simple = a confirm prompt; parameter = fields + a controller class; progress = a progress dialog scaffold.',
           ),
           textField(bind(context, 'caption'), 'Dialog caption (optional)'),
-        )
-      },
+        ),
       validate: ({ flavor }) => errorIf(!DIALOG_FLAVORS.includes(flavor), 'flavor', 'Pick a dialog flavor.'),
     },
     {
       id: 'fields',
       title: 'Fields',
       onEnter({ flavor, fields }) {
-        if (flavor === 'parameter' && fields.length === 0) fields.push(newDialogFieldRow())
+        if (flavor !== 'parameter') fields.splice(0, fields.length, ...fields.filter(isChanged))
+        else if (fields.length === 0) fields.push(newDialogFieldRow())
       },
       render: (container, { fields }) =>
         container.append(
@@ -135,21 +131,18 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
     {
       id: 'code',
       title: 'Code',
-      render(container, context) {
-        const controller = bind(context, 'controller', () => {
-          context.controllerTouched = true
-        })
+      onEnter: (context) => setDefault(context, 'controller', context.flavor === 'parameter'),
+      render: (container, context) =>
         container.append(
           ...optionalFields(
-            controller,
+            bind(context, 'controller'),
             'Generate a controller class (main / run / parm per field)',
             textField(bind(context, 'controllerName'), 'Controller class name (blank = <Dialog>Controller)'),
           ),
           wizardNote(
             'RunBase-style skeleton: static main constructs and runs the class; run() holds the post-dialog action; each field gets a parm method.',
           ),
-        )
-      },
+        ),
       validate: validateController,
     },
   ],

@@ -24,6 +24,7 @@ import {
 
 interface EnumContext extends BasicsContext {
   label: string
+  /** Has no effect while `useEnumValue` is set. */
   isExtensible: boolean
   useEnumValue: boolean
   configurationKey: string
@@ -47,17 +48,18 @@ export const enumWizard: WizardDefinition<EnumContext> = {
       title: 'Properties',
       render: (container, context) =>
         appendDependentFields(container, (redraw) => {
-          // The compiler rejects an extensible enum with fixed values, so each box clears the other.
-          const exclusive = (flag: 'isExtensible' | 'useEnumValue', other: typeof flag) =>
-            bind(context, flag, () => {
-              if (context[flag]) context[other] = false
-              redraw()
-            })
+          const isExtensible = bind(context, 'isExtensible', () => {
+            if (context.isExtensible) context.useEnumValue = false
+            redraw()
+          })
           return [
             textField(bind(context, 'label'), 'Label', LABEL_PLACEHOLDER),
-            checkboxField(exclusive('isExtensible', 'useEnumValue'), 'Is extensible (default: on)'),
             checkboxField(
-              exclusive('useEnumValue', 'isExtensible'),
+              { ...isExtensible, get: () => canBeExtended(context) },
+              'Is extensible (default: on)',
+            ),
+            checkboxField(
+              bind(context, 'useEnumValue', redraw),
               'Use enum value (requires Is extensible = off)',
             ),
             textField(bind(context, 'configurationKey'), 'Configuration key (optional)'),
@@ -93,7 +95,7 @@ export const enumWizard: WizardDefinition<EnumContext> = {
   buildParams: (context) => ({
     name: context.name,
     label: unlessBlank(context.label),
-    isExtensible: context.isExtensible,
+    isExtensible: canBeExtended(context),
     useEnumValue: context.useEnumValue,
     configurationKey: unlessBlank(context.configurationKey),
     elements: context.elements.map(({ name, label, value }) => ({
@@ -102,6 +104,11 @@ export const enumWizard: WizardDefinition<EnumContext> = {
       value: unlessBlank(value.trim()),
     })),
   }),
+}
+
+/** The compiler rejects an extensible enum with fixed values. */
+function canBeExtended({ isExtensible, useEnumValue }: EnumContext): boolean {
+  return isExtensible && !useEnumValue
 }
 
 function validateElements({ elements }: EnumContext) {

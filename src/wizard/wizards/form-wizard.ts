@@ -8,6 +8,7 @@ import {
 import { oneOf, usableText } from '@tarn-forge/scaffolding/builders/params'
 import type { WizardPrefill } from '../../dom/page-events'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { markChanged, setDefault, setDefaultName } from '../kit/defaults'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import { prefillParam, prefillTarget, unlessBlank, type WizardDefinition } from '../kit/wizard-definition'
 import {
@@ -35,15 +36,12 @@ import { patternCards } from './pattern-cards'
 interface DataSourceRow {
   name: string
   table: string
-  /** The name was filled in from the table, and follows it until the user edits the name. */
-  isNameDerived?: boolean
 }
 
 interface FormWizardState extends FormContext {
   label: string
   pattern: FormPatternKey
   dataSources: DataSourceRow[]
-  captionTouched: boolean
   gridOption: boolean
   quickFilter: boolean
   detailsTabName: string
@@ -60,7 +58,6 @@ export const formWizard: WizardDefinition<FormWizardState> = {
     label: prefillParam(prefill, 'label') ?? '',
     pattern: oneOf(WIZARD_FORM_PATTERNS, prefillParam(prefill, 'pattern')) ?? 'dialog',
     dataSources: initialDataSources(prefill),
-    captionTouched: false,
     gridOption: false,
     quickFilter: true,
     detailsTabName: DEFAULT_DETAILS_TAB_NAME,
@@ -83,7 +80,6 @@ export const formWizard: WizardDefinition<FormWizardState> = {
     {
       id: 'dataSources',
       title: 'Data sources',
-      onEnter: applyCaptionDefault,
       render: (container, context) =>
         container.append(
           wizardNote(
@@ -103,18 +99,14 @@ export const formWizard: WizardDefinition<FormWizardState> = {
       id: 'layout',
       title: 'Initial layout',
       onEnter(context) {
-        applyCaptionDefault(context)
-        if (!context.detailsTabName.trim()) context.detailsTabName = DEFAULT_DETAILS_TAB_NAME
+        setDefault(context, 'caption', context.dataSources[0]?.table.trim() ?? '')
+        setDefaultName(context, 'detailsTabName', DEFAULT_DETAILS_TAB_NAME)
       },
-      render(container, context) {
-        const caption = bind(context, 'caption', () => {
-          context.captionTouched = true
-        })
+      render: (container, context) =>
         container.append(
-          textField(caption, 'Form caption (optional)', 'Defaults to the primary table'),
+          textField(bind(context, 'caption'), 'Form caption (optional)', 'Defaults to the primary table'),
           ...layoutFields(context),
-        )
-      },
+        ),
       validate: ({ pattern, detailsTabName }) =>
         pattern === 'detailsMaster'
           ? validateXppIdentifier(detailsTabName, 'detailsTabName', 'Details tab name')
@@ -123,9 +115,7 @@ export const formWizard: WizardDefinition<FormWizardState> = {
     {
       id: 'extras',
       title: 'Extras',
-      onEnter(context) {
-        if (!context.menuItemName.trim()) context.menuItemName = context.name
-      },
+      onEnter: (context) => setDefaultName(context, 'menuItemName', context.name),
       render: (container, context) =>
         container.append(
           ...optionalFields(
@@ -173,13 +163,12 @@ function initialDataSources(prefill: WizardPrefill): DataSourceRow[] {
     : [{ table: prefillTarget(prefill, 'AxTable') }]
   return entries.flatMap((entry: Record<string, unknown>) => {
     const table = usableText(entry.table)?.trim()
-    return table ? { name: usableText(entry.name)?.trim() ?? table, table } : []
+    if (!table) return []
+    const name = usableText(entry.name)?.trim()
+    const row = { name: name ?? table, table }
+    if (name) markChanged(row, 'name')
+    return row
   })
-}
-
-function applyCaptionDefault(context: FormWizardState): void {
-  const table = context.dataSources[0]?.table.trim()
-  if (table && !context.captionTouched) context.caption = table
 }
 
 function dataSourceEditor(context: FormWizardState): HTMLElement {
@@ -189,14 +178,10 @@ function dataSourceEditor(context: FormWizardState): HTMLElement {
     addLabel: '+ Add data source',
     newRow: () => ({ name: '', table: '' }),
     renderRow(cell, row) {
-      const name = cell('name', () => {
-        row.isNameDerived = false
-      })
-      const nameInput = textControl(name, 'Data source name (default = table)')
+      const nameInput = textControl(cell('name'), 'Data source name (default = table)')
       const table = cell('table', () => {
-        row.isNameDerived ||= !row.name.trim()
-        if (row.isNameDerived) nameInput.value = row.name = row.table.trim()
-        applyCaptionDefault(context)
+        setDefaultName(row, 'name', row.table.trim())
+        nameInput.value = row.name
       })
       return [nameControl(table, 'Table (e.g. SalesTable)', suggestDataSources), nameInput]
     },

@@ -1,5 +1,6 @@
 import { MENU_ITEM_KINDS, MENU_ITEM_OBJECT_TYPE } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { setDefaultName } from '../kit/defaults'
 import { validateExistingName } from '../kit/validation'
 import { prefillParam, unlessBlank, type WizardDefinition } from '../kit/wizard-definition'
 import {
@@ -19,7 +20,6 @@ interface MenuItemContext extends MenuPlacementContext {
   kind: MenuItemKind
   object: string
   label: string
-  nameTouched: boolean
 }
 
 const TARGETS: Record<MenuItemKind, { itemType: string; axType: string; word: string }> = {
@@ -35,12 +35,10 @@ export const menuItemWizard: WizardDefinition<MenuItemContext> = {
     kind: toKind(prefillParam(prefill, 'kind')),
     object: '',
     label: '',
-    nameTouched: false,
     placementMode: 'existing',
     menu: '',
     submenuPath: '',
     menuName: '',
-    menuNameTouched: false,
     menuLabel: '',
   }),
   steps: [
@@ -62,13 +60,8 @@ export const menuItemWizard: WizardDefinition<MenuItemContext> = {
     {
       ...basicsStep<MenuItemContext>('Menu item', ({ kind }) => TARGETS[kind].itemType, {
         extraFields: (context) => [optionalLabelField(context)],
-        onNameInput(context) {
-          context.nameTouched = true
-        },
       }),
-      onEnter(context) {
-        if (!context.nameTouched) context.name = context.object
-      },
+      onEnter: (context) => setDefaultName(context, 'name', context.object),
     },
     {
       id: 'properties',
@@ -101,7 +94,6 @@ function kindFields(context: MenuItemContext, redraw: () => void): HTMLElement[]
   const { axType, word } = TARGETS[context.kind]
   const chooseKind = (kind: string) => {
     context.kind = toKind(kind)
-    context.object = ''
     redraw()
   }
   return [

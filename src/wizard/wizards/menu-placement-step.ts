@@ -1,5 +1,6 @@
 import { IDENTIFIER, sameName } from '@tarn-forge/common/model-rules'
 import { withNameEnd } from '@tarn-forge/common/xpp-names'
+import { setDefaultName } from '../kit/defaults'
 import { errorIf, validateExistingName, validateXppIdentifier, warningIf } from '../kit/validation'
 import { type BasicsContext, unlessBlank, type WizardStep } from '../kit/wizard-definition'
 import {
@@ -20,7 +21,6 @@ export interface MenuPlacementContext extends BasicsContext {
   menu: string
   submenuPath: string
   menuName: string
-  menuNameTouched: boolean
   menuLabel: string
   /** Requested when the step is first shown. */
   menus?: IndexLookup<IndexedMenu>
@@ -71,12 +71,9 @@ function existingMenuFields(context: MenuPlacementContext): HTMLElement[] {
 }
 
 function newMenuFields(context: MenuPlacementContext): HTMLElement[] {
-  if (!context.menuNameTouched) context.menuName ||= withNameEnd(context.name, 'Menu')
-  const menuName = bind(context, 'menuName', () => {
-    context.menuNameTouched = true
-  })
+  setDefaultName(context, 'menuName', withNameEnd(context.name, 'Menu'))
   return [
-    textField(menuName, 'New menu name', 'PascalCase identifier'),
+    textField(bind(context, 'menuName'), 'New menu name', 'PascalCase identifier'),
     textField(bind(context, 'menuLabel'), 'New menu label (optional)', LABEL_PLACEHOLDER),
     wizardNote('The new AxMenu is co-generated with the item reference already attached.'),
   ]

@@ -1,6 +1,7 @@
 import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { REPORT_TABLE_TYPES } from '@tarn-forge/scaffolding/builders/report-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { setDefaultName } from '../kit/defaults'
 import { createTypeBox, FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import {
   createDuplicateCheck,
@@ -31,14 +32,12 @@ interface ReportContext extends BasicsContext {
   label: string
   /** The primary temp table. */
   table: string
-  tableTouched: boolean
   tableType: string
   fields: Record<'name' | 'edt' | 'label' | 'type', string>[]
   /** `fields` is the text of the "Field:EDT" pairs. */
   dataSets: { name: string; fields: string }[]
   menuItem: boolean
   menuItemName: string
-  menuItemTouched: boolean
   menuItemLabel: string
 }
 
@@ -46,15 +45,12 @@ const fieldsStep: WizardStep<ReportContext> = {
   id: 'fields',
   title: 'Temp-table fields',
   onEnter(context) {
-    if (!context.tableTouched) context.table ||= withNameEnd(context.name, 'Tmp')
+    setDefaultName(context, 'table', withNameEnd(context.name, 'Tmp'))
     if (context.fields.length === 0) context.fields.push(newFieldRow())
   },
-  render(container, context) {
-    const table = bind(context, 'table', () => {
-      context.tableTouched = true
-    })
+  render: (container, context) =>
     container.append(
-      textField(table, 'Primary temp table', '<Report>Tmp'),
+      textField(bind(context, 'table'), 'Primary temp table', '<Report>Tmp'),
       selectField(bind(context, 'tableType'), 'Table type', REPORT_TABLE_TYPES),
       wizardNote(
         'RDP temp tables use TableType InMemory (TempDB for very large result sets). Every field is typed by an existing EDT or enum.',
@@ -92,8 +88,7 @@ const fieldsStep: WizardStep<ReportContext> = {
           ),
         ],
       }),
-    )
-  },
+    ),
   validate: (context) => [
     ...validateXppIdentifier(context.table, 'table', 'Primary temp table'),
     ...validateReportFields(context),
@@ -118,25 +113,19 @@ const fieldsStep: WizardStep<ReportContext> = {
 const menuItemsStep: WizardStep<ReportContext> = {
   id: 'menuItem',
   title: 'Menu items',
-  onEnter(context) {
-    if (!context.menuItemTouched) context.menuItemName ||= context.name
-  },
-  render(container, context) {
-    const name = bind(context, 'menuItemName', () => {
-      context.menuItemTouched = true
-    })
+  onEnter: (context) => setDefaultName(context, 'menuItemName', context.name),
+  render: (container, context) =>
     container.append(
       ...optionalFields(
         bind(context, 'menuItem'),
         'Create output menu items',
-        textField(name, 'Menu item name'),
+        textField(bind(context, 'menuItemName'), 'Menu item name'),
         textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)'),
       ),
       wizardNote(
         'Two output menu items are generated: <name> opens the report dialog, <name>Preview renders straight to screen. Both point at the controller and carry the SSRSReport linked-permission wiring.',
       ),
-    )
-  },
+    ),
   validate: ({ menuItem, menuItemName }) =>
     menuItem ? validateXppIdentifier(menuItemName, 'menuItemName', 'Menu item name') : [],
 }
@@ -147,13 +136,11 @@ export const reportWizard: WizardDefinition<ReportContext> = {
     ...basicsContext(prefill),
     label: '',
     table: '',
-    tableTouched: false,
     tableType: 'InMemory',
     fields: [],
     dataSets: [],
     menuItem: true,
     menuItemName: '',
-    menuItemTouched: false,
     menuItemLabel: '',
   }),
   steps: [

@@ -1,6 +1,7 @@
 import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { SECURITY_GRANTS, SECURITY_OBJECT_TYPES } from '@tarn-forge/scaffolding/builders/security-builder'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { setDefaultName } from '../kit/defaults'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import {
   type BasicsContext,
@@ -96,9 +97,7 @@ export const securityPrivilegeWizard: WizardDefinition<SecurityContext> = {
     {
       id: 'duty',
       title: 'Duty',
-      onEnter(context) {
-        context.dutyName ||= withNameEnd(context.name, 'Duty')
-      },
+      onEnter: (context) => setDefaultName(context, 'dutyName', withNameEnd(context.name, 'Duty')),
       render: (container, context) =>
         container.append(
           ...optionalFields(

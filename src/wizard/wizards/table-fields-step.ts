@@ -35,9 +35,6 @@ export interface TableFieldsContext {
   /** The name of the table. */
   name: string
   fields: TableFieldRow[]
-  /** While these are false, the field groups and the index follow the fields. */
-  groupsTouched: boolean
-  indexTouched: boolean
 }
 
 const EDT_SOURCES = [
@@ -52,9 +49,6 @@ export const tableFieldsStep: WizardStep<TableFieldsContext> = {
     if (fields.length === 0) fields.push(newTableFieldRow())
   },
   render(container, context) {
-    const resetDefaults = () => {
-      context.groupsTouched = context.indexTouched = false
-    }
     container.append(
       wizardNote(
         'Each field is typed by an EDT or an enum: pick an existing one by name, or choose “new EDT” to co-generate it with the table.',
@@ -64,7 +58,6 @@ export const tableFieldsStep: WizardStep<TableFieldsContext> = {
         rows: context.fields,
         addLabel: '+ Add field',
         newRow: newTableFieldRow,
-        onRemove: resetDefaults,
         renderRow(cell, row) {
           const createEdtInput = () =>
             row.source === 'new'
@@ -91,7 +84,7 @@ export const tableFieldsStep: WizardStep<TableFieldsContext> = {
           }
           showEnumInput()
           return [
-            textControl(cell('name', resetDefaults), 'Field name'),
+            textControl(cell('name'), 'Field name'),
             selectControl(cell('source', switchEdtInput), 'EDT source', EDT_SOURCES),
             typeBox.control,
             edtInput,

@@ -1,6 +1,7 @@
 import { withNameEnd } from '@tarn-forge/common/xpp-names'
 import { TABLE_GROUPS } from '@tarn-forge/scaffolding/builders/table-builder'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { resetDefault, setDefault, setDefaultName } from '../kit/defaults'
 import { errorIf, validateXppIdentifier } from '../kit/validation'
 import {
   type BasicsContext,
@@ -19,7 +20,12 @@ import {
   textField,
   wizardNote,
 } from '../kit/wizard-fields'
-import { type TableFieldsContext, tableFieldsStep, tableWizardFieldRequest } from './table-fields-step'
+import {
+  type TableFieldRow,
+  type TableFieldsContext,
+  tableFieldsStep,
+  tableWizardFieldRequest,
+} from './table-fields-step'
 
 interface TableContext extends BasicsContext, TableFieldsContext {
   label: string
@@ -31,39 +37,26 @@ interface TableContext extends BasicsContext, TableFieldsContext {
   indexName: string
   indexFields: string[]
   indexUnique: boolean
+  /** The names that the fields had when the lists above were last updated. */
+  listedNames: Map<TableFieldRow, string>
 }
 
 const CACHE_LOOKUPS = ['None', 'NotInTTS', 'Found', 'FoundAndEmpty', 'EntireTable']
 const FIELD_LIST_PLACEHOLDER = 'comma-separated field names'
+/** How many of the fields are in each list by default. */
+const DEFAULT_LENGTHS = { autoReport: 5, autoLookup: 2, indexFields: 1 }
+type FieldList = keyof typeof DEFAULT_LENGTHS
 
 const fieldGroupsStep: WizardStep<TableContext> = {
   id: 'fieldGroups',
   title: 'Field groups',
-  onEnter(context) {
-    if (context.groupsTouched) return
-    context.autoReport = fieldNames(context).slice(0, 5)
-    context.autoLookup = fieldNames(context).slice(0, 2)
-  },
-  render(container, context) {
-    const touch = () => {
-      context.groupsTouched = true
-    }
+  onEnter: updateFieldLists,
+  render: (container, context) =>
     container.append(
       wizardNote('Members of the AutoReport and AutoLookup field groups (defaults come from your fields).'),
-      ownFieldsField(
-        context,
-        bind(context, 'autoReport', touch),
-        'AutoReport fields',
-        FIELD_LIST_PLACEHOLDER,
-      ),
-      ownFieldsField(
-        context,
-        bind(context, 'autoLookup', touch),
-        'AutoLookup fields',
-        FIELD_LIST_PLACEHOLDER,
-      ),
-    )
-  },
+      ownFieldsField(context, bind(context, 'autoReport'), 'AutoReport fields', FIELD_LIST_PLACEHOLDER),
+      ownFieldsField(context, bind(context, 'autoLookup'), 'AutoLookup fields', FIELD_LIST_PLACEHOLDER),
+    ),
   validate: (context) => [
     ...checkFieldReferences(context, 'autoReport', 'AutoReport'),
     ...checkFieldReferences(context, 'autoLookup', 'AutoLookup'),
@@ -73,30 +66,21 @@ const fieldGroupsStep: WizardStep<TableContext> = {
 const indexesStep: WizardStep<TableContext> = {
   id: 'indexes',
   title: 'Indexes',
-  onEnter(context) {
-    if (context.indexTouched) return
-    if (!context.indexName.trim()) context.indexName = withNameEnd(context.name, 'Idx')
-    context.indexFields = fieldNames(context).slice(0, 1)
-    context.indexUnique = true
-  },
-  render(container, context) {
-    const touch = () => {
-      context.indexTouched = true
-    }
+  onEnter: (context) => setDefaultName(context, 'indexName', withNameEnd(context.name, 'Idx')),
+  render: (container, context) =>
     container.append(
-      textField(bind(context, 'indexName', touch), 'Primary index name'),
+      textField(bind(context, 'indexName'), 'Primary index name'),
       ownFieldsField(
         context,
-        bind(context, 'indexFields', touch),
+        bind(context, 'indexFields'),
         'Index fields',
         `${FIELD_LIST_PLACEHOLDER} (empty = no index)`,
       ),
-      checkboxField(bind(context, 'indexUnique', touch), 'Unique (alternate key + PrimaryIndex)'),
+      checkboxField(bind(context, 'indexUnique'), 'Unique (alternate key + PrimaryIndex)'),
       wizardNote(
         "Not in this wizard: relations, table references, delete actions — add them in the table's XML after create.",
       ),
-    )
-  },
+    ),
   validate: (context) => [
     ...(context.indexFields.length > 0
       ? validateXppIdentifier(context.indexName, 'indexName', 'Index name')
@@ -116,11 +100,10 @@ export const tableWizard: WizardDefinition<TableContext> = {
     fields: [],
     autoReport: [],
     autoLookup: [],
-    groupsTouched: false,
-    indexTouched: false,
     indexName: '',
     indexFields: [],
     indexUnique: true,
+    listedNames: new Map(),
   }),
   steps: [
     basicsStep('Table', 'AxTable'),
@@ -164,15 +147,29 @@ function ownFieldsField(
   return suggestingField(commaList(binding), label, placeholder, suggestions, ',')
 }
 
+/** Entries follow the fields that they name; those of removed fields go. What names no field yet is kept. */
+function updateFieldLists(context: TableContext): void {
+  const { fields, listedNames } = context
+  const rename = (entry: string) => {
+    const [row] = [...listedNames].find(([, name]) => name === entry) ?? []
+    if (!row) return entry
+    return fields.includes(row) ? row.name : []
+  }
+  for (const [listId, length] of Object.entries(DEFAULT_LENGTHS) as [FieldList, number][]) {
+    const previous = context[listId]
+    context[listId] = previous.flatMap(rename)
+    // An empty list is a choice of its own, but this one wasn't the user's.
+    if (previous.length > 0 && context[listId].length === 0) resetDefault(context, listId)
+    setDefault(context, listId, fieldNames(context).slice(0, length))
+  }
+  context.listedNames = new Map(fields.map((row) => [row, row.name]))
+}
+
 function fieldNames({ fields }: TableContext): string[] {
   return fields.map(({ name }) => name)
 }
 
-function checkFieldReferences(
-  context: TableContext,
-  listId: 'autoReport' | 'autoLookup' | 'indexFields',
-  label: string,
-) {
+function checkFieldReferences(context: TableContext, listId: FieldList, label: string) {
   const known = fieldNames(context)
   return context[listId].flatMap((entry, index) =>
     errorIf(!known.includes(entry), `${listId}.${index}`, `${label} references unknown field "${entry}".`),
