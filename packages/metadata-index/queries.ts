@@ -37,7 +37,7 @@ export function listModelTypes({ db }: IndexHandle): ModelTypeCount[] {
     .all()
 }
 
-/** Elements by name; with a search text, those of exactly that name come first. */
+/** Elements by name; with a search text, those of exactly that name come first, then those that begin with it. */
 export function listElements({ db }: IndexHandle, filter: ElementFilter = {}): IndexElementRow[] {
   const { model, preferredModel, type, search, limit = DEFAULT_LIMIT, offset = 0 } = filter
   const conditions: string[] = []
@@ -50,32 +50,32 @@ export function listElements({ db }: IndexHandle, filter: ElementFilter = {}): I
     conditions.push('type = @type')
     values.type = type
   }
-  const select = (extra: string[], order: string) => {
+  const select = (extra: string[], order: string, page: Record<string, string | number>) => {
     const where = [...conditions, ...extra]
-    return db.prepare<[Record<string, string | number>], IndexElementRow>(
-      `SELECT name, type, model, file_path FROM elements
-       ${where.length > 0 ? `WHERE ${where.join(' AND ')}` : ''} ORDER BY ${order} LIMIT @limit OFFSET @offset`,
-    )
+    return db
+      .prepare<[Record<string, string | number>], IndexElementRow>(
+        `SELECT name, type, model, file_path FROM elements
+         ${where.length > 0 ? `WHERE ${where.join(' AND ')}` : ''} ORDER BY ${order} LIMIT @limit OFFSET @offset`,
+      )
+      .all({ ...values, offset: 0, ...page })
   }
-  if (!search) return select([], 'name').all({ ...values, limit, offset })
+  if (!search) return select([], 'name', { limit, offset })
 
   const order = preferredModel === undefined ? TYPE_RANK : `model = @preferredModel DESC, ${TYPE_RANK}`
-  const exact = select(['name = @search'], order).all({
-    ...values,
-    ...(preferredModel !== undefined && { preferredModel }),
-    search,
-    limit: -1,
-    offset: 0,
-  })
-  const first = exact.slice(offset, offset + limit)
-  const others = select(["name LIKE @pattern ESCAPE '\\'", 'name <> @search'], 'name').all({
-    ...values,
-    search,
-    pattern: likeContains(search),
-    limit: limit - first.length,
-    offset: Math.max(0, offset - exact.length),
-  })
-  return [...first, ...others]
+  const preferred = preferredModel !== undefined && { preferredModel }
+  const found = select(['name = @search'], order, { ...preferred, search, limit: -1 })
+  const end = offset + limit
+  // Two queries can stop at the limit, while one that sorts by the kind of match would read all matches.
+  const begins = 'name BETWEEN @search AND @last'
+  const range = { search, last: `${search}\u{10ffff}` }
+  if (found.length < end)
+    found.push(...select([begins, 'name <> @search'], 'name', { ...range, limit: end - found.length }))
+  if (found.length < end) {
+    const contains = "name LIKE @pattern ESCAPE '\\'"
+    const page = { ...range, pattern: likeContains(search), limit: end - found.length }
+    found.push(...select([contains, `NOT ${begins}`], 'name', page))
+  }
+  return found.slice(offset, end)
 }
 
 /** The elements of exactly this name, in any letter case. */

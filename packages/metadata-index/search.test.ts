@@ -267,15 +267,15 @@ test('results reflect changes on disk that are not indexed yet', async () => {
 test('exact names come first, however many others contain them, and can be filtered by type', async () => {
   const others = Array.from({ length: 60 }, (_, n) => element('AxEdt', `ATax${n}`))
   const taxes = ['AxForm', 'AxTable', 'AxMenuItemDisplay', 'AxClass'].map((type) => element(type, 'Tax'))
-  const { index } = await openSamples(Object.assign({}, ...others, ...taxes))
+  const { index } = await openSamples(Object.assign(element('AxEdt', 'TaxCode'), ...others, ...taxes))
   const found = listElements(index, { search: 'tax', limit: 6 }).map(({ type, name }) => `${type} ${name}`)
   expect(found.slice(0, 2)).toEqual(['AxClass Tax', 'AxTable Tax'])
-  expect(found.slice(4)).toEqual(['AxEdt ATax0', 'AxEdt ATax1'])
+  expect(found.slice(4)).toEqual(['AxEdt TaxCode', 'AxEdt ATax0'])
   expect(listElements(index, { search: 'tax', type: 'AxForm' })).toMatchObject([{ type: 'AxForm' }])
   expect(listElements(index, { search: 'tax', limit: 3, offset: 3 }).map(({ name }) => name)).toEqual([
     'Tax',
+    'TaxCode',
     'ATax0',
-    'ATax1',
   ])
   expect(listElements(index, { search: 'T_x' })).toEqual([])
 })

@@ -73,14 +73,14 @@ const showSuggestionField = () =>
 const loadSuggestions = () =>
   page.evaluate(() => {
     const many = Array.from({ length: 20_000 }, (_, index) => `Form${index}`)
-    suggestions.set([...many, 'MyCust', 'CustTable'].map((value) => ({ value })))
+    suggestions.set([...many, 'MyCust', 'CustTable', 'Cust'].map((value) => ({ value })))
   })
 
 test('suggestions that arrive late are shown, prefix matches first; Enter and Tab take only a chosen one', async () => {
   await showSuggestionField()
   await page.keyboard.type('cust')
   await loadSuggestions()
-  expect(await texts('[role=option]')).toEqual(['CustTable', 'MyCust'])
+  expect(await texts('[role=option]')).toEqual(['Cust', 'CustTable', 'MyCust'])
   await press('Enter')
   expect([await inputValues(), await page.evaluate(() => submitCount)]).toEqual([['cust'], 1])
   await press('ArrowUp', 'Enter')
@@ -98,7 +98,7 @@ test('an arrow key keeps its effect when new suggestions arrive', async () => {
   await press('ArrowDown')
   await loadSuggestions()
   await press('Enter')
-  expect(await inputValues()).toEqual(['MyCust'])
+  expect(await inputValues()).toEqual(['CustTable'])
 })
 
 test('a list gets suggestions for the entry at the caret', async () => {

@@ -145,16 +145,18 @@ export function addSuggestions(
     return cleanup.dispose
   }
 
-  /** Names that start with the query come before names that only contain it. */
+  /** The name that equals the query comes first, then those that start with it, then those that only contain it. */
   function findMatches(query: string): Suggestion[] {
+    const equal: Suggestion[] = []
     const starting: Suggestion[] = []
     const containing: Suggestion[] = []
     for (const { suggestion, searchText } of entries) {
       const position = searchText.indexOf(query)
-      if (position === 0) starting.push(suggestion)
+      if (searchText === query) equal.push(suggestion)
+      else if (position === 0) starting.push(suggestion)
       else if (position > 0) containing.push(suggestion)
     }
-    return starting.concat(containing)
+    return [...equal, ...starting, ...containing]
   }
 
   /** Places the list below the input, or above it when it does not fit below and there is more room above. */
