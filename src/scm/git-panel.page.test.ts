@@ -17,6 +17,15 @@ declare global {
 const page = await openPageWith('scm/git-panel', 'scm/git-remote-panel')
 const textOf = (selector: string) => page.$eval(selector, ({ textContent }) => textContent)
 const click = (selector: string) => page.$eval(selector, (element) => (element as HTMLElement).click())
+const writeMessage = (text: string) =>
+  page.$eval(
+    'textarea#git-commit-message',
+    (box, text) => {
+      box.value = text
+      box.dispatchEvent(new Event('input'))
+    },
+    text,
+  )
 const callsOf = (member: string) =>
   page.evaluate((member) => calls.filter(([name]) => name === member), member)
 
@@ -63,7 +72,7 @@ await page.evaluate(
 
 test('a late status is dropped, and questions and results stay with their repository', async () => {
   await expect.poll(() => textOf('.git-file .row-path')).toBe('first.xml')
-  await page.$eval('#git-commit-message', (box) => ((box as HTMLTextAreaElement).value = 'for the first'))
+  await writeMessage('for the first')
   await page.evaluate(() => {
     answers['git.stage'] = () =>
       new Promise((resolve) => {
@@ -116,12 +125,13 @@ test('a git command elsewhere refreshes the panel, and a commit asks about unsav
     answers['git.commit'] = () => {
       const box = document.querySelector<HTMLTextAreaElement>('#git-commit-message')!
       box.value += '\ntyped on'
+      box.dispatchEvent(new Event('input'))
       return { isRepo: true, ok: true, oid: '0123456789' }
     }
     push('git.onChanged')
   })
   await expect.poll(() => textOf('.git-group-header')).toContain('Staged Changes (1)')
-  await page.$eval('#git-commit-message', (box) => ((box as HTMLTextAreaElement).value = 'x'))
+  await writeMessage('x')
   for (const button of ['button:not(.primary)', '.primary']) {
     await click('#git-commit-button')
     await page.waitForSelector('#git-confirm')
@@ -201,7 +211,7 @@ test('the refusal of a commit disappears when the rebase has ended', async () =>
     await expect.poll(() => textOf('#git-branch-label')).toBe(`⎇ ${branch}`)
   }
   await show('work', 'rebase')
-  await page.$eval('#git-commit-message', (box) => ((box as HTMLTextAreaElement).value = 'x'))
+  await writeMessage('x')
   await click('#git-commit-button')
   await expect.poll(() => textOf('#git-status-line')).toBe('rebase in progress')
   await show('main')
@@ -384,4 +394,17 @@ test.each([
     await click('#scaffold-ok')
   }
   await expect.poll(() => textOf('#git-remote-progress')).toContain(advice)
+})
+
+test('an unfinished commit message is there again after a restart', async () => {
+  await writeMessage('for the last')
+  const panel = await page.evaluateHandle(
+    () =>
+      createGitPanel(
+        createGitRemotePanel(),
+        () => [],
+        async () => {},
+      ).element,
+  )
+  await expect.poll(() => panel.$eval('textarea', ({ value }) => value)).toBe('for the last')
 })

@@ -25,6 +25,7 @@ import { createStatusLine } from '../widgets/status-line'
 import { followState } from '../workbench/follow-state'
 import { createBranchBar } from './branch-bar'
 import { changeGroups } from './change-groups'
+import { createCommitDrafts } from './commit-drafts'
 import { confirmInit } from './confirm-init'
 import { followChangedFiles } from './follow-changed-files'
 import type { GitRemotePanel } from './git-remote-panel'
@@ -58,8 +59,9 @@ export function createGitPanel(
   const shownRoot = createShownRoot()
   let workspaceRoot: string | undefined
   let status: GitStatusResult | undefined
-  /** By repository, the commit messages that were typed before another one was shown. */
-  const drafts = new Map<string, string>()
+  const drafts = createCommitDrafts((root) => {
+    if (root === status?.root) messageBox.value = drafts.get(root)
+  })
   let drawnChanges = ''
   let isCommitting = false
   /** What git had not finished when an error was shown. The error may have been about that. */
@@ -79,6 +81,7 @@ export function createGitPanel(
     placeholder: 'Commit message (Ctrl+Enter)',
     ariaLabel: 'Commit message',
     title: 'Ctrl+Enter commits the staged changes',
+    oninput: () => status && drafts.set(status.root, messageBox.value),
     onkeydown(event) {
       if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
       event.preventDefault()
@@ -160,10 +163,9 @@ export function createGitPanel(
       shown?.origin !== 'workspace' && root && (await isProjectFolder()) ? root : undefined
     // One operation causes several refreshes. The first already shows its outcome, so don't wait for the last.
     if (root !== workspaceRoot || !isNewer()) return
-    if (status && status.root !== newStatus.root) {
-      drafts.set(status.root, messageBox.value)
-      messageBox.value = drafts.get(newStatus.root) ?? ''
-      showOutcome('')
+    if (status?.root !== newStatus.root) {
+      messageBox.value = drafts.get(newStatus.root)
+      if (status) showOutcome('')
     }
     status = newStatus
     shownRoot.show(status.root)
@@ -248,8 +250,8 @@ export function createGitPanel(
     try {
       if (!(await mayLeaveOutEdits(root, staged))) return
       await report<{ oid: string }>(root, bridge.git.commit(message, root), ({ oid }) => {
-        if (shownRoot.root === root) messageBox.value = textAfter(typed, messageBox.value)
-        else drafts.set(root, textAfter(typed, drafts.get(root) ?? ''))
+        drafts.set(root, textAfter(typed, drafts.get(root)))
+        if (shownRoot.root === root) messageBox.value = drafts.get(root)
         return `committed ${oid.slice(0, 8)}`
       })
     } finally {

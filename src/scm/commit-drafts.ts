@@ -1,0 +1,39 @@
+import { listen } from '../dom/listen'
+
+const KEY_PREFIX = 'tarn-forge.scm.message:'
+
+/**
+ * The commit message that is being written for each repository, by its top folder. It survives a restart. `onChange` is
+ * called for changes in other windows.
+ */
+export function createCommitDrafts(onChange: (root: string) => void) {
+  const drafts = new Map<string, string>()
+  listen(window, 'storage', ({ key, newValue }) => {
+    if (!key?.startsWith(KEY_PREFIX)) return
+    const root = key.slice(KEY_PREFIX.length)
+    drafts.set(root, newValue ?? '')
+    onChange(root)
+  })
+
+  return {
+    get: (root: string) => drafts.get(root) ?? readStored(root),
+
+    set(root: string, text: string) {
+      drafts.set(root, text)
+      try {
+        if (text) localStorage.setItem(KEY_PREFIX + root, text)
+        else localStorage.removeItem(KEY_PREFIX + root)
+      } catch {
+        // Storage is full or disabled, so the message is kept until the page is closed.
+      }
+    },
+  }
+}
+
+function readStored(root: string): string {
+  try {
+    return localStorage.getItem(KEY_PREFIX + root) ?? ''
+  } catch {
+    return ''
+  }
+}
