@@ -171,7 +171,12 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     reindexFiles,
     reindexAot,
     onFilesChanged(changes) {
-      if (changes?.renamed) designers.followRename(changes.renamed)
+      const renamed = changes?.renamed
+      if (renamed) {
+        designers.followRename(renamed)
+        workspace.followRename(renamed)
+        unsavedTexts.followRename(renamed, (...names) => host.runTextTask('renameElement', ...names))
+      }
       followFiles(changes)
     },
   })

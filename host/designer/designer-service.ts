@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { type IpcResult, messageOf, type Refusal, refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
@@ -12,6 +11,7 @@ import { readTextIfExists } from '../disk/regular-file'
 import { readTextFile, stripByteOrderMark } from '../disk/text-file'
 import type { OpenContextStore } from '../environment/open-context'
 import type { ElementRename, FolderChange } from '../explorer/channels'
+import { pathAfterRename } from '../explorer/renamed-path'
 import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
 import { hasConflictMarkers } from '../git/conflict-markers'
@@ -242,11 +242,12 @@ export function createDesignerService(io: DesignerServiceIo) {
       }),
 
     /** Lets the sessions of a renamed file or folder save under the new name. Call it before anything else is saved. */
-    followRename({ from, to, element }: NonNullable<FolderChange['renamed']>) {
+    followRename(renamed: NonNullable<FolderChange['renamed']>) {
+      const { element } = renamed
       for (const entry of entries.values()) {
-        const rest = relativeInside(from, entry.absPath)
-        if (rest === null) continue
-        entry.absPath = join(to, rest)
+        const newPath = pathAfterRename(renamed, entry.absPath)
+        if (newPath === null) continue
+        entry.absPath = newPath
         entry.relPath = relativeInside(io.getAotRoot(), entry.absPath)?.replaceAll('\\', '/') ?? entry.relPath
         if (!element || textHash(entry.diskText) !== element.oldHash) continue
         entry.diskText = stripByteOrderMark(readTextIfExists(entry.absPath) ?? '')

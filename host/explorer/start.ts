@@ -1,3 +1,5 @@
+import { realpathSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { toErrorResult } from '@tarn-forge/common/ipc-result'
 import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
@@ -32,11 +34,16 @@ export function startExplorerService(
     router.broadcast('fsops:changed', change),
   )
   // The windows may show another folder by now than the work that has changed the files.
-  const reportFileChanges: ReportFileChanges = (changes) =>
+  const announce: ReportFileChanges = (changes) =>
     openContext.follow(() => {
       notifyWindows(changes)
       onFilesChanged(changes)
     })
+  const reportFileChanges: ReportFileChanges = (changes) => {
+    announce(changes)
+    const renamed = changes?.renamed && realNames(changes.renamed)
+    if (renamed) announce({ renamed })
+  }
   const ops = createFsOps({
     browseRoot,
     aotRoot: getAotRoot,
@@ -68,6 +75,20 @@ export function startExplorerService(
     toErrorResult<unknown>(async () => shell.reveal(await ops.locate(pathOrName(entry)))),
   )
   return { reportFileChanges }
+}
+
+/** Returns the names that a renamed file or folder has outside a linked package, under which it can be open, too. */
+function realNames(renamed: NonNullable<FileChanges['renamed']>) {
+  const { from, to } = renamed
+  try {
+    const folder = realpathSync.native(dirname(to))
+    const isLinked = folder !== dirname(to) && dirname(from) === dirname(to)
+    return isLinked
+      ? { ...renamed, from: join(folder, basename(from)), to: join(folder, basename(to)) }
+      : null
+  } catch {
+    return null // The folder has been renamed again.
+  }
 }
 
 const pathOrName = (value: unknown) => requireString(value, 'expected a path or name as text')

@@ -39,6 +39,22 @@ test('a dropped text does not come back when another program keeps its file from
   expect(await createUnsavedTexts(folder).adopt('next run')).toEqual([])
 })
 
+test('the text of a renamed element returns under the new name, whatever its page still sends', async () => {
+  const folder = tempFolder()
+  const texts = createUnsavedTexts<string>(folder)
+  const element = { oldName: 'foo', newName: 'new', oldHash: '1-2', newHash: '3-4' }
+  texts.keep('page', foo!)
+  texts.keep('page', bar!)
+  texts.followRename({ from: '/foo', to: '/new', element }, async (text, from, to) => text.replace(from, to))
+  texts.edit('page', { uri: foo!.uri, edits: [{ offset: 0, length: 0, text: 'late' }] })
+  texts.drop('page', foo!.uri)
+  await texts.settled()
+  await texts.settled()
+  const left = await createUnsavedTexts(folder).adopt('next run')
+  expect(left).toHaveLength(2)
+  expect(left).toContainEqual({ uri: 'file:///new', text: 'new', diskHash: '3-4' })
+})
+
 test('nothing is left of a page whose user agreed to lose the edits', async () => {
   const folder = tempFolder()
   const texts = createUnsavedTexts<string>(folder)

@@ -8,6 +8,8 @@ import { isRecord } from '@tarn-forge/common/type-guards'
 import { replaceFile } from '../disk/replace-file'
 import { listUnretired, retireFile } from '../disk/retire-file'
 import { readTextFile } from '../disk/text-file'
+import type { FolderChange } from '../explorer/channels'
+import { uriAfterRename } from '../explorer/renamed-path'
 import type { UnsavedEdits, UnsavedText } from './channels'
 
 /**
@@ -31,9 +33,17 @@ export interface UnsavedTexts<Page> {
   release(page: Page): void
   /** Hands the texts without a page over to this one, the latest first. */
   adopt(page: Page): Promise<UnsavedText[]>
+  /**
+   * Stores the texts of a renamed file or folder under the new name, and with it. The pages do the same a little later,
+   * and may end before that.
+   */
+  followRename(renamed: NonNullable<FolderChange['renamed']>, renameElement: RenameElement): void
   /** Resolves when everything so far is on disk. */
   settled(): Promise<unknown>
 }
+
+/** Changes an element's name in its XML. Rejects if the text is not an element. */
+type RenameElement = (xml: string, oldName: string, newName: string) => Promise<string>
 
 interface Entry<Page> {
   page: Page | null
@@ -43,7 +53,7 @@ interface Entry<Page> {
   uri?: string
   path: string
   /** The latest text that its page has sent. */
-  text?: string
+  latest?: UnsavedText
 }
 
 const NAME = /^unsaved-.*\.json$/
@@ -51,6 +61,8 @@ const NAME = /^unsaved-.*\.json$/
 export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
   let entries: Entry<Page>[] = []
   const leavingPages = new Set<Page>()
+  /** The former keys of renamed documents. A page can still send edits for them. */
+  const formerKeys = new Set<string>()
   /** The texts that wait to be written. Only the latest of each document is. */
   const waiting = new Map<Entry<Page>, UnsavedText>()
   const runInOrder = createTaskQueue()
@@ -92,7 +104,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
   const find = (page: Page, key: string) => entries.find((known) => known.page === page && known.key === key)
 
   function store(entry: Entry<Page>, unsaved: UnsavedText) {
-    entry.text = unsaved.text
+    entry.latest = unsaved
     waiting.set(entry, unsaved)
     enqueue(() => write(entry))
   }
@@ -115,11 +127,13 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
     },
     edit(page, { edits, ...document }) {
       if (leavingPages.has(page)) return
-      const entry = find(page, canonicalFileUriKey(document.uri))
-      if (entry?.text === undefined) throw new Error(`edits of ${document.uri} came before its text`)
+      const key = canonicalFileUriKey(document.uri)
+      const entry = find(page, key)
+      if (!entry && formerKeys.has(key)) return
+      if (!entry?.latest) throw new Error(`edits of ${document.uri} came before its text`)
       const text = edits.reduce(
         (text, edit) => text.slice(0, edit.offset) + edit.text + text.slice(edit.offset + edit.length),
-        entry.text,
+        entry.latest.text,
       )
       store(entry, { ...document, text })
     },
@@ -162,16 +176,40 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
         for (let copy = 2; ; copy++) {
           const known = find(page, canonicalFileUriKey(uri))
           if (!known) break
-          if (known.text === unsaved.text) {
+          if (known.latest?.text === unsaved.text) {
             remove((other) => other === entry)
             return []
           }
           uri = untitledCopy(unsaved.uri, copy)
         }
         entry.key = entry.uri = canonicalFileUriKey(uri)
-        entry.text = unsaved.text
-        return uri === unsaved.uri ? unsaved : { uri, text: unsaved.text }
+        entry.latest = uri === unsaved.uri ? unsaved : { uri, text: unsaved.text }
+        return entry.latest
       })
+    },
+    followRename(renamed, renameElement) {
+      for (const entry of entries) {
+        const { latest, key, uri: formerUri } = entry
+        const uri = latest && uriAfterRename(renamed, latest.uri)
+        if (!uri) continue
+        entry.uri = uri
+        if (key === formerUri) {
+          entry.key = uri
+          formerKeys.add(key!)
+        }
+        const moved = { ...latest, uri }
+        store(entry, moved)
+        const { element } = renamed
+        if (!element) continue
+        enqueue(async () => {
+          const { oldName, newName } = element
+          // The page tells the user if the text is too incomplete for that.
+          const text = await renameElement(moved.text, oldName, newName).catch(() => moved.text)
+          // Any other hash belongs to a version that a save must not overwrite.
+          const diskHash = moved.diskHash === element.oldHash ? element.newHash : moved.diskHash
+          if (entry.latest === moved && entries.includes(entry)) store(entry, { uri, text, diskHash })
+        })
+      }
     },
     settled,
   }

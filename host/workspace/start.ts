@@ -4,6 +4,8 @@ import { failedWith } from '@tarn-forge/common/ipc-result'
 import type { RecentItem } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isGone } from '../disk/is-gone'
+import type { FolderChange } from '../explorer/channels'
+import { pathAfterRename } from '../explorer/renamed-path'
 import type { HostContext } from '../host-context'
 import type { SettingsEnvelope } from '../settings/envelope'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -15,6 +17,7 @@ import {
   isRecentKind,
   listRecentItems,
   pushRecentItem,
+  renameRecentItems,
   setWorkspaceRoot,
 } from './workspace-settings'
 
@@ -30,6 +33,8 @@ export interface WorkspaceService {
   clearWorkspaceFolder(): WorkspaceChange
   addRecentItem(path: string, kind: RecentItem['kind']): WorkspaceChange
   clearAllRecentItems(): WorkspaceChange
+  /** Lets the Open Recent list follow a renamed file or folder. */
+  followRename(renamed: NonNullable<FolderChange['renamed']>): void
   /** Lets the user pick the folder, then opens it. */
   chooseWorkspaceFolder(
     over: ShellWindow,
@@ -87,6 +92,11 @@ export function startWorkspaceService({
     clearWorkspaceFolder: () => change(clearWorkspaceRoot),
     addRecentItem: (path, kind) => change((all) => pushRecentItem(all, path, kind)),
     clearAllRecentItems: () => change(clearRecentItems),
+    followRename(renamed) {
+      const follow = (all: SettingsEnvelope) =>
+        renameRecentItems(all, (path) => pathAfterRename(renamed, path))
+      if (follow(settings.load())) change((all) => follow(all) ?? all)
+    },
     async chooseWorkspaceFolder(over) {
       const title = 'Open Folder (workspace root — the local repo for the solution)'
       const folder = selfTest ? null : await shell.chooseFolder({ title }, over)

@@ -43,6 +43,19 @@ export function pushRecentItem(
   return { ...settings, recentItems: [{ path, kind }, ...others].slice(0, RECENT_ITEMS_CAP) }
 }
 
+/** Lists what a rename has moved under its new path. Returns null if nothing in the list has moved. */
+export function renameRecentItems(
+  settings: SettingsEnvelope,
+  newPathOf: (path: string) => string | null,
+): SettingsEnvelope | null {
+  const items = listRecentItems(settings)
+  if (!items.some(({ path }) => newPathOf(path))) return null
+  return {
+    ...settings,
+    recentItems: items.map((item) => ({ ...item, path: newPathOf(item.path) ?? item.path })),
+  }
+}
+
 /** Normalizes a path so that different Windows spellings of it compare equal. */
 function recentKey(path: string): string {
   return path

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { toRename } from '../files/rename'
 import { type Bookmark, groupByDocument, previewOf } from './bookmark'
 import { BOOKMARKS_KEY, createBookmarks } from './bookmarks'
 
@@ -17,7 +18,7 @@ function openIn(storage: ReturnType<typeof sharedStorage>, root: string | null =
   return {
     ...bookmarks,
     at: (place: string, number: number | null = null) => {
-      const [uri, line] = place.split(':')
+      const [, uri, line] = /(.*):(\d+)/.exec(place)!
       bookmarks.toggle({ uri: uri!, line: Number(line), preview: '' }, number)
     },
     shown: () => bookmarks.list().map(({ uri, line, number }) => `${uri}:${line} ${number ?? '●'}`),
@@ -55,6 +56,16 @@ test('bookmarks are stored per workspace, and not at all without one', () => {
   expect(openIn(storage).shown()).toEqual(['a:1 ●'])
   openIn(storage).at('a:1')
   expect(Object.keys(JSON.parse(storage.getItem(BOOKMARKS_KEY)!).byRoot)).toEqual(['C:/Other'])
+})
+
+test('the bookmarks of renamed files follow them in every workspace', () => {
+  const storage = sharedStorage()
+  openIn(storage).at('file:///aot/a:1')
+  openIn(storage).at('file:///aot2/a:1')
+  const { followRename, shown } = openIn(storage, 'C:/Other')
+  followRename(toRename({ from: '/aot', to: '/new' }))
+  expect(shown()).toEqual([])
+  expect(openIn(storage).shown()).toEqual(['file:///new/a:1 ●', 'file:///aot2/a:1 ●'])
 })
 
 test('invalid entries are skipped, and bookmarks survive in memory when storage is full', () => {

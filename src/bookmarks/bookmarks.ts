@@ -1,4 +1,5 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
+import type { Rename } from '../files/rename'
 import {
   type Bookmark,
   type BookmarksByRoot,
@@ -69,6 +70,25 @@ export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
           return toStored(shown, toSavedLine(shown.line))
         }),
       )
+    },
+
+    /** Moves the bookmarks of renamed documents to their new URIs, in all folders. */
+    followRename({ newUriOf }: Rename) {
+      const follow = <Marked extends { uri: string }>(marked: Marked): Marked => ({
+        ...marked,
+        uri: newUriOf(marked.uri) ?? marked.uri,
+      })
+      for (const [id, marked] of unsavedMoves) unsavedMoves.set(id, follow(marked))
+      withoutRoot = withoutRoot.map(follow)
+      stored = read()
+      const isStored = Object.values(stored).some((list) =>
+        list.some(({ uri }) => newUriOf(uri) !== undefined),
+      )
+      if (isStored) {
+        stored = Object.fromEntries(Object.entries(stored).map(([root, list]) => [root, list.map(follow)]))
+        write()
+      }
+      changed.emit()
     },
 
     /** Returns a document's bookmarks to their stored lines. */

@@ -17,6 +17,7 @@ export function trackBookmarks(monaco: typeof Monaco, documents: Documents, book
     onSave: bookmarks.saveMoves,
     onDiscard: bookmarks.discardMoves,
   })
+  documents.onRename(bookmarks.followRename)
   bookmarks.onDidChange(() => monaco.editor.getModels().forEach(markers.draw))
 
   return {

@@ -118,6 +118,14 @@ test('a save stores the moved breakpoints at once, since the window may be closi
   expect(callsAfterSave).toContain('debug.syncBreakpoints')
 })
 
+test('the breakpoints of a renamed file follow it', async () => {
+  const renamed = { from: '/aot/b.xpp', to: '/aot/new.xpp' }
+  await host.push('fsops.onChanged', { parent: '', renamed })
+  await expect
+    .poll(async () => (await lastSync())?.files)
+    .toEqual({ [URI]: expect.anything(), 'file:///aot/new.xpp': [expect.objectContaining({ line: 2 })] })
+})
+
 test('a breakpoint stays with its indented statement', async () => {
   const uri = 'file:///aot/c.xpp'
   const edit = (line: number, column: number, text: string, deleted = 0) =>

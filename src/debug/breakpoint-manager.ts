@@ -48,6 +48,16 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
     onDiscard: discardMoves,
   })
 
+  documents.onRename(({ newUriOf }) => {
+    for (const uri of [...files.keys()]) {
+      const newUri = newUriOf(uri)
+      if (newUri === undefined) continue
+      const moved = currentList(uri)
+      show(uri, [])
+      show(newUri, moved)
+      scheduleSync(newUri)
+    }
+  })
   otherWindows.onmessage = load
   listen(window, 'beforeunload', delayedSync.flush)
   void load()

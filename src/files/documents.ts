@@ -8,7 +8,8 @@ import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath } from '../editor/file-uri'
-import { replaceText } from './replace-text'
+import { type Rename, toRename } from './rename'
+import { replaceFirstText, replaceText } from './replace-text'
 import { sampleDocument } from './sample-document'
 
 /** Tracks the dirty and deleted state of open documents, and saves and reloads them. */
@@ -29,8 +30,11 @@ export interface Documents {
   isDeleted(model: TextModel): boolean
   /** Whether a save would bring back a deleted file. A document opened for a file yet to be created has none. */
   wouldRestoreFile(model: TextModel): boolean
-  /** After a rename, transfers the state of `model` to `next`, which has the same text and the new URI. */
-  transferState(model: TextModel, next: TextModel): void
+  /**
+   * After a rename, transfers the state of `model` to `next`, which has the same text and the new URI. With `isRewritten`,
+   * the file has another text by now, and Undo can't return to this one.
+   */
+  transferState(model: TextModel, next: TextModel, isRewritten: boolean): void
   /** Runs `work` after the document's pending writes. Saves that start meanwhile wait for it. */
   runBetweenWrites<T>(model: TextModel, work: () => Promise<T>): Promise<T>
   /** Records that the document's text now includes a change of its file, so that a save doesn't conflict with it. */
@@ -49,6 +53,11 @@ export interface Documents {
   revert(model: TextModel): Promise<void>
   /** Checks all files for external changes and reloads the documents that aren't dirty. */
   refresh(): void
+  /**
+   * Fires when a file or folder was renamed, in any window. Whatever is stored by URI has to follow it. The open
+   * documents get their new URIs only after all listeners have been called.
+   */
+  onRename(listener: (rename: Rename) => void): () => void
   onDidEdit(listener: (model: TextModel) => void): () => void
   /**
    * Fires after this window has written a file, through `saveEditorModel` or `notifyWritten`. The former passes
@@ -84,6 +93,8 @@ interface DiskState {
   deleted: boolean
   /** Whether `deleted` has been determined since the document was opened. */
   isChecked: boolean
+  /** Whether the document still has the text from before a rename that has changed it. */
+  isBeforeRename: boolean
   /** The file's document. A rename replaces it. */
   model: TextModel
   /** Writes are queued so that the latest text is written last. */
@@ -99,11 +110,16 @@ const EMPTY_HASH = textHash('')
 export function createDocuments(): Documents {
   const tracked = new Map<TextModel, DiskState>()
   const dirty = new Map<string, TextModel>()
+  const renamed = createEmitter<[Rename]>()
   const edited = createEmitter<[model: TextModel]>()
   const saved = createEmitter<[uri: string, versionId?: number]>()
   const loaded = createEmitter<[uri: string, hadEdits: boolean]>()
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
   const deletedChanged = createEmitter<[uri: string, deleted: boolean]>()
+
+  bridge.fsops.onChanged((change) => {
+    if (change.renamed) renamed.emit(toRename(change.renamed))
+  })
 
   // Each window broadcasts the URIs that it has written so that the others can reload them.
   const windows = new BroadcastChannel('tarn-forge.written-files')
@@ -121,6 +137,7 @@ export function createDocuments(): Documents {
       isWriting: false,
       deleted: false,
       isChecked: false,
+      isBeforeRename: false,
       model,
       enqueueWrite: createTaskQueue(),
     }
@@ -205,8 +222,12 @@ export function createDocuments(): Documents {
     const uri = model.uri.toString()
     const hash = textHash(text)
     const hadEdits = dirty.has(uri)
-    if (hash !== textHash(model.getValue())) replaceText(model, text)
-    Object.assign(track(model), { hash, savedVersion: model.getAlternativeVersionId() })
+    const disk = track(model)
+    if (hash !== textHash(model.getValue())) {
+      const replace = disk.isBeforeRename && !model.canUndo() ? replaceFirstText : replaceText
+      replace(model, text)
+    }
+    Object.assign(disk, { hash, savedVersion: model.getAlternativeVersionId(), isBeforeRename: false })
     setDeleted(model, false)
     setDirty(model, false)
     loaded.emit(uri, hadEdits)
@@ -248,10 +269,11 @@ export function createDocuments(): Documents {
     diskHash: (model) => track(model).hash,
     isDeleted: (model) => tracked.get(model)?.deleted === true,
     wouldRestoreFile: (model) => wouldRestoreFile(track(model)),
-    transferState(model, next) {
+    transferState(model, next, isRewritten) {
       // Share the state object, since a write of the old document may still be pending.
       const disk = track(model)
       disk.model = next
+      disk.isBeforeRename = isRewritten
       disk.savedVersion = dirty.has(model.uri.toString()) ? undefined : next.getAlternativeVersionId()
       track(next, disk)
       if (!dirty.has(model.uri.toString())) return
@@ -263,6 +285,7 @@ export function createDocuments(): Documents {
       // Any other hash means that the file has further changes, which a save must not overwrite.
       if (disk.hash === oldHash) disk.hash = newHash
       disk.savedVersion = undefined
+      disk.isBeforeRename = false
     },
     notifyWritten(uri, text) {
       windows.postMessage(uri)
@@ -294,6 +317,7 @@ export function createDocuments(): Documents {
     refresh() {
       for (const model of tracked.keys()) refresh(model).catch(reportUnexpected)
     },
+    onRename: renamed.on,
     onDidEdit: edited.on,
     onDidSave: saved.on,
     onDidLoad: loaded.on,

@@ -379,6 +379,30 @@ test('a save that a rename of the file or the element overtakes writes the new f
   ])
 })
 
+test.each([
+  ['saved', ''],
+  ['unsaved', ' '],
+])('Undo after a rename does not bring the old name back into %s text', async (_state, typed) => {
+  const xml = (name: string) => `<AxTable><Name>${name}</Name></AxTable>`
+  await page.evaluate((text) => void (disk.cid = text), xml('Cid'))
+  await choose('fsops.onChanged', { parent: '' })
+  if (typed) await type(typed, 'cid')
+  await page.evaluate((text) => {
+    disk.dan = text
+    delete disk.cid
+    const element = { oldName: 'Cid', newName: 'Dan', oldHash: '', newHash: '' }
+    push('fsops.onChanged', { parent: '', renamed: { from: '/cid', to: '/dan', element } })
+  }, xml('Dan'))
+  const text = () =>
+    page.evaluate(() => {
+      const model = monaco.editor.getModels().find(({ uri }) => uri.path.endsWith('dan'))!
+      void model.undo()
+      return model.getValue()
+    })
+  await expect.poll(text).toBe(typed + xml('Dan'))
+  expect(await text()).toBe(typed + xml('Dan'))
+})
+
 test('a deleted file is marked on its tab, and only Save or the question on closing creates it again', async () => {
   const deleted = () =>
     page.$$eval('.editor-tab.deleted', (all) => all.map((tab) => tab.getAttribute('title')))

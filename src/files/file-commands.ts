@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { ElementRename, FolderChange } from '../../host/explorer/channels'
+import type { ElementRename } from '../../host/explorer/channels'
 import type { LeaveQuestion } from '../../host/files/channels'
 import { bridge } from '../bridge'
 import { runInFocusedView } from '../commands/focused-view'
@@ -15,7 +15,8 @@ import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
 import { mergeSettingsChanges } from './merge-settings-changes'
-import { replaceText } from './replace-text'
+import { type Rename, toRename } from './rename'
+import { replaceFirstText, replaceText } from './replace-text'
 import { rememberFile, type Saving, type SavingHost, showSaveFailure } from './saving'
 import { keepUnsavedText } from './unsaved-text'
 
@@ -45,7 +46,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   documents.onDidChangeDeleted(editorGroups.setDeleted)
   listen(window, 'focus', documents.refresh)
   bridge.fsops.onChanged(({ renamed }) => {
-    if (renamed) handleRename(renamed)
+    if (renamed) replaceDocuments(toRename(renamed))
     documents.refresh()
   })
   startAutoSave(documents, saving)
@@ -100,20 +101,19 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   /** The documents of a renamed file or folder keep their tabs and their unsaved text. */
-  function handleRename(renamed: NonNullable<FolderChange['renamed']>) {
-    const [from, to] = [pathToFileUri(renamed.from), pathToFileUri(renamed.to)]
+  function replaceDocuments({ newUriOf, element }: Rename) {
     for (const model of documents.all()) {
       const oldUri = model.uri.toString()
-      if (oldUri !== from && !oldUri.startsWith(`${from}/`)) continue
-      const uri = monaco.Uri.parse(to + oldUri.slice(from.length))
+      const newUri = newUriOf(oldUri)
+      if (newUri === undefined) continue
+      const uri = monaco.Uri.parse(newUri)
       // If a document with the new name is already open, don't overwrite its text.
       if (monaco.editor.getModel(uri)) continue
       const label = fileBaseName(uri.path)
       const document = [model.getValue(), languageIdForFile(label)] as const
       const next = monaco.editor.createModel(...document, uri)
-      documents.transferState(model, next)
+      documents.transferState(model, next, element !== undefined)
       editorGroups.replaceDocument(oldUri, uri.toString(), label, ...document)
-      const { element } = renamed
       if (element)
         documents.runBetweenWrites(next, () => renameInUnsavedText(next, element)).catch(reportUnexpected)
     }
@@ -125,8 +125,13 @@ export function initFileCommands(host: FileCommandsHost): void {
     if (!documents.isUriDirty(model.uri.toString())) return documents.refresh()
     const { renameNameAndDeclaration } = await import('@tarn-forge/xml-metadata/rename-declaration')
     if (model.isDisposed()) return
+    const withNewName = () => renameNameAndDeclaration(model.getValue(), rename.oldName, rename.newName)
     try {
-      replaceText(model, renameNameAndDeclaration(model.getValue(), rename.oldName, rename.newName))
+      const latest = withNewName()
+      // Undo must not bring the old name back, but what has been typed since the rename can still be undone.
+      while (model.canUndo()) await model.undo()
+      replaceFirstText(model, withNewName())
+      if (model.getValue() !== latest) replaceText(model, latest)
     } catch (error) {
       showToast(`the unsaved text of ${rename.newName} still has the old name: ${messageOf(error)}`, 'error')
     }

@@ -9,26 +9,31 @@ const MAX_CHANGED_LINES = 1000
  * breakpoints.
  */
 export function replaceText(model: TextModel, newText: string): void {
+  model.pushStackElement()
+  model.pushEditOperations(null, editsTo(model, newText), () => null)
+  model.pushStackElement()
+}
+
+/** Like `replaceText`, but Undo can't return to the old text. The document must have nothing to undo. */
+export function replaceFirstText(model: TextModel, newText: string): void {
+  model.applyEdits(editsTo(model, newText))
+}
+
+function editsTo(model: TextModel, newText: string) {
   const oldText = model.getValue()
   const text = newText.replace(/\r\n?|\n/g, model.getEOL())
-  model.pushStackElement()
-  model.pushEditOperations(
-    null,
-    findChanges(oldText, text).map((change) => {
-      const { start, oldEnd, newEnd, shift } = trim(oldText, text, change)
-      const from = model.getPositionAt(start)
-      const to = model.getPositionAt(oldEnd)
-      const range = {
-        startLineNumber: from.lineNumber,
-        startColumn: from.column,
-        endLineNumber: to.lineNumber,
-        endColumn: to.column,
-      }
-      return { range, text: text.slice(start + shift, newEnd) }
-    }),
-    () => null,
-  )
-  model.pushStackElement()
+  return findChanges(oldText, text).map((change) => {
+    const { start, oldEnd, newEnd, shift } = trim(oldText, text, change)
+    const from = model.getPositionAt(start)
+    const to = model.getPositionAt(oldEnd)
+    const range = {
+      startLineNumber: from.lineNumber,
+      startColumn: from.column,
+      endLineNumber: to.lineNumber,
+      endColumn: to.column,
+    }
+    return { range, text: text.slice(start + shift, newEnd) }
+  })
 }
 
 /** A range of the old text, and the end of what replaces it. It starts `shift` characters later in the new text. */

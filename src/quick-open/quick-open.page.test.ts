@@ -3,6 +3,7 @@ import type { MetadataSearchReply } from '../../host/aot/channels'
 import type * as builtInCommands from '../commands/built-in-commands'
 import type * as registryModule from '../commands/command-registry'
 import type * as menusModule from '../commands/menus'
+import type * as renameModule from '../files/rename'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { openPageWith } from '../testing/open-page-with'
 import { searchHit } from '../testing/search-hit'
@@ -12,6 +13,7 @@ import type * as recentFilesModule from './recent-files'
 declare const { createCommandRegistry }: typeof registryModule
 declare const { registerBuiltinCommands }: typeof builtInCommands
 declare const { createMenus }: typeof menusModule
+declare const { toRename }: typeof renameModule
 declare const { createRecentFiles }: typeof recentFilesModule
 declare const { installQuickOpen }: typeof quickOpen
 declare global {
@@ -23,6 +25,7 @@ const page = await openPageWith(
   'commands/command-registry',
   'commands/built-in-commands',
   'commands/menus',
+  'files/rename',
   'quick-open/recent-files',
   'quick-open/quick-open',
 )
@@ -39,7 +42,7 @@ await page.evaluate(() => {
   const recentFiles = createRecentFiles()
   recentFiles.recordRecentFile('file:///aot/gone.xml', 'gone.xml')
   recentFiles.recordRecentFile('file:///my%20aot/Old.xml', 'Old.xml')
-  recentFiles.followRename('file:///my%20aot/Old.xml', 'file:///my%20aot/Foo.xml')
+  recentFiles.followRename(toRename({ from: '/my aot/Old.xml', to: '/my aot/Foo.xml' }))
   window.opened = []
   installQuickOpen({
     commandRegistry,

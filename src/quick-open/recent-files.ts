@@ -1,4 +1,5 @@
 import { fileBaseName } from '../editor/file-uri'
+import type { Rename } from '../files/rename'
 
 export interface RecentFile {
   uri: string
@@ -17,12 +18,10 @@ export function createRecentFiles() {
     forget(uri: string) {
       files = files.filter((file) => file.uri !== uri)
     },
-    /** Takes the URIs of the renamed file or folder. */
-    followRename(from: string, to: string) {
+    followRename({ newUriOf }: Rename) {
       files = files.map((file) => {
-        if (file.uri !== from && !file.uri.startsWith(`${from}/`)) return file
-        const uri = to + file.uri.slice(from.length)
-        return { uri, label: fileBaseName(uri) }
+        const uri = newUriOf(file.uri)
+        return uri === undefined ? file : { uri, label: fileBaseName(uri) }
       })
     },
     /** Newest first. */

@@ -8,7 +8,6 @@ import { createMenus } from '../commands/menus'
 import * as monaco from '../editor/code-editor'
 import type { EditorGroup } from '../editor/editor-group'
 import { createEditorGroups } from '../editor/editor-groups'
-import { pathToFileUri } from '../editor/file-uri'
 import { trackMovedLines } from '../editor/moved-lines'
 import { createDocuments } from '../files/documents'
 import { createFileOpener } from '../files/file-opener'
@@ -42,11 +41,9 @@ export function createWorkbench(): Workbench {
   editorGroups.onDidCreateGroup(showEditorsForTabs)
 
   const recentFiles = createRecentFiles()
-  bridge.fsops.onChanged(({ renamed }) => {
-    if (renamed) recentFiles.followRename(pathToFileUri(renamed.from), pathToFileUri(renamed.to))
-  })
   const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
   const documents = createDocuments()
+  documents.onRename(recentFiles.followRename)
   const movedLines = trackMovedLines(monaco, documents)
   const saving = createSaving(documents, { monaco, editorGroups, opener })
   const languageDocuments = createLanguageDocuments()

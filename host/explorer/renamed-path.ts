@@ -1,0 +1,22 @@
+import { join } from 'node:path'
+import { canonicalUriToFsPath, fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
+import { relativeInside } from '../disk/inside'
+
+/** The old and new absolute paths of a file or folder. */
+interface RenamedPath {
+  from: string
+  to: string
+}
+
+/** Returns the new path of what a rename has moved, or null for any other path. */
+export function pathAfterRename({ from, to }: RenamedPath, path: string): string | null {
+  const rest = relativeInside(from, path)
+  return rest === null ? null : join(to, rest)
+}
+
+/** Like `pathAfterRename`, for file URIs. */
+export function uriAfterRename(renamed: RenamedPath, uri: string): string | null {
+  const path = canonicalUriToFsPath(uri)
+  const newPath = path && pathAfterRename(renamed, path)
+  return newPath ? fsPathToCanonicalUri(newPath) : null
+}
