@@ -5,7 +5,7 @@ import type { OpenContextStore } from '../environment/open-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import type { PushChannel, PushPayload, RequestCall, RequestChannel, SendChannel } from './channels'
 import type { HostMessage, PageMessage } from './messages'
-import { type BridgeMember, bridgeTable, type ContextUse } from './table'
+import { bridgeMembers, type ContextUse } from './table'
 
 type Awaitable<T> = T | Promise<T>
 type Response<C> = Awaitable<Awaited<ReturnType<RequestCall<C>>>>
@@ -32,9 +32,9 @@ export interface Router {
 
 /** The requests that change something in the open context, with what they use of it. */
 const contextUses = new Map<string, ContextUse>(
-  Object.values<Record<string, BridgeMember>>(bridgeTable)
-    .flatMap((members) => Object.values(members))
-    .flatMap((member) => (member.kind === 'request' && member.uses ? [[member.channel, member.uses]] : [])),
+  bridgeMembers.flatMap((member) =>
+    member.kind === 'request' && member.uses ? [[member.channel, member.uses]] : [],
+  ),
 )
 
 export function createRouter(

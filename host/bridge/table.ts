@@ -374,3 +374,8 @@ export const MENU_COMMAND_CHANNEL = 'menu:command'
 
 /** Used by the bridge script itself; `tarnForge` has no member for it. */
 export const PAGE_ERROR_CHANNEL = 'page:error'
+
+/** All members, without their namespaces. */
+export const bridgeMembers: readonly BridgeMember[] = Object.values<Record<string, BridgeMember>>(
+  bridgeTable,
+).flatMap((members) => Object.values(members))

@@ -22,10 +22,7 @@ export function followSettings({
   rootSwitch,
   openContext,
 }: Pick<HostContext, 'settings' | 'status' | 'rootSwitch' | 'openContext'>): ApplyRootSettings {
-  const readKeys = () => {
-    const stored = settings.load()
-    return ROOT_KEYS.map((key) => stored[key])
-  }
+  const readKeys = (stored = settings.load()) => ROOT_KEYS.map((key) => stored[key])
   let applied = readKeys()
 
   async function apply() {
@@ -48,7 +45,7 @@ export function followSettings({
 
   settings.onChanged(() => {
     const stored = settings.load()
-    if (!isDeepStrictEqual(readKeys(), applied) && !environmentProfiles.findUnknownActive(stored)) {
+    if (!isDeepStrictEqual(readKeys(stored), applied) && !environmentProfiles.findUnknownActive(stored)) {
       apply().catch((error) => {
         if (messageOf(error) !== SUPERSEDED) status.logLine('aot', `root switch failed: ${messageOf(error)}`)
       })

@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { listMenuRows } from '@tarn-forge/common/menus'
 import type { PushPayload } from '../bridge/channels'
-import { type BridgeMember, bridgeTable } from '../bridge/table'
+import { bridgeMembers } from '../bridge/table'
 import { isGone } from '../disk/is-gone'
 import type { AutoSave } from '../files/auto-save'
 import type { HostContext } from '../host-context'
@@ -82,8 +82,7 @@ function showRefusal(
 
 const menuChannels = new Set([...listMenuRows().keys()].map(({ channel }) => channel))
 const pushChannels = new Set(
-  Object.values<Record<string, BridgeMember>>(bridgeTable)
-    .flatMap((members) => Object.values(members))
+  bridgeMembers
     .filter(({ kind, channel }) => kind === 'push' && channel.startsWith('menu:'))
     .map(({ channel }) => channel),
 )
