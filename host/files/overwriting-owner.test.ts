@@ -13,7 +13,7 @@ test('only files of Microsoft models that no repository holds are overwritten by
     'Cloned/.git/HEAD': '',
   })
   const files = ['Platform/Platform', 'Platform/Own', 'Platform/Labels', 'Fleet/Fleet', 'Cloned/Cloned', '..']
-  const owners = files.map((folder) => findOverwritingOwner(root, join(root, folder, 'AxClass/X.xml')))
+  const owners = files.map((folder) => findOverwritingOwner(join(root, folder, 'AxClass/X.xml')))
   expect(await Promise.all(owners)).toEqual([
     'Microsoft Corporation',
     null,

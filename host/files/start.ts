@@ -109,9 +109,7 @@ export function startFilesService(
   )
 
   router.handle('files:overwriting-owner', async (_from, fsPath) =>
-    selfTest
-      ? null
-      : findOverwritingOwner(getAotRoot(), requireString(fsPath, 'files:overwriting-owner needs a path')),
+    selfTest ? null : findOverwritingOwner(requireString(fsPath, 'files:overwriting-owner needs a path')),
   )
 
   router.handle('files:read', async (_from, fsPath, knownHash) => {
