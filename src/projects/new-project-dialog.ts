@@ -68,10 +68,13 @@ export function openNewProjectDialog(preferredModel = '', onCreated = () => {}):
     const list = await bridge.projects.listModels().catch(() => refuse('could not load the models'))
     if (list.ok && list.models.length > 0) {
       const suffix = list.source === 'disk' ? ' (disk)' : ''
+      const proposed = await proposeModel(list.models, preferredModel).catch(() => undefined)
+      // Without a model of the developer's own, the first one would be Microsoft's or a vendor's.
+      const none = proposed ? [] : [{ value: '', label: 'choose a model…' }]
       setOptions(
         model.control,
-        list.models.map((value) => ({ value, label: value + suffix })),
-        await proposeModel(list.models, preferredModel).catch(() => undefined),
+        [...none, ...list.models.map((value) => ({ value, label: value + suffix }))],
+        proposed ?? '',
       )
     } else {
       setOptions(model.control, [{ value: '', label: list.reason ?? 'no models available' }])
@@ -106,6 +109,8 @@ export function openNewProjectDialog(preferredModel = '', onCreated = () => {}):
       seedAi: seedAi.control.checked,
     }
     if (!request.name) return dialog.showFailure('enter a project name', name.control)
+    if (!request.model)
+      return dialog.showFailure('choose a model, or create one (Model > Create Model…)', model.control)
     if (!request.location) {
       dialog.showFailure('pick a location (Browse…)', location.control)
       return browseButton.focus()

@@ -254,3 +254,22 @@ test('the New Project dialog proposes the first own model and stays open after a
   ])
   expect(await texts('#project-wizard-status')).toEqual(['name taken'])
 })
+
+test('without a model of the developer, the New Project dialog proposes none', async () => {
+  await answer('projects.listModels', { ok: true, models: ['Application', 'Vendor'], source: 'disk' })
+  await answer('activeModel.get', { activeModel: null, source: null })
+  await page.evaluate(() => {
+    const models = [{ name: 'Vendor', microsoft: false, isPrebuilt: true }]
+    Object.assign(answers, { 'models.list': { ok: true, models } })
+  })
+  await answer('projects.proposeLocation', 'C:\\ws')
+  await page.evaluate(() => openNewProjectDialog())
+  await page.waitForFunction(
+    () => document.querySelector<HTMLSelectElement>('#project-wizard-model')!.length === 3,
+  )
+  await page.keyboard.type('Rent\n')
+  expect(await called('projects.createAt')).toEqual([])
+  expect(await texts('#project-wizard-status')).toEqual([
+    'choose a model, or create one (Model > Create Model…)',
+  ])
+})
