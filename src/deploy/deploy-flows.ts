@@ -6,6 +6,7 @@ import type { DeployOptions } from '../../host/deploy/channels'
 import type { StatusChannelEntry } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import type { BuildDrawer } from '../build/build-drawer'
+import { listBuildModelNames } from '../build/model-names'
 import { h } from '../dom/h'
 import { confirmOneBoxDeploy, confirmSync, confirmUdeDeploy } from './confirm-dialogs'
 import { resolveDeployTarget, resolveTargetPackage } from './deploy-target'
@@ -18,7 +19,13 @@ export async function runDeploy(drawer: BuildDrawer, openFile: string): Promise<
   const shown = bridge.asShown()
   const [model, target] = await Promise.all([resolveTargetPackage(openFile), resolveDeployTarget()])
   if (model === null) return
-  if (!model) return announce(drawer, 'deploy: no models indexed')
+  if (!model) {
+    const hasPackages = (await listBuildModelNames()).length > 0
+    const reason = hasPackages
+      ? 'no package of your own; Model > Create Model… creates one'
+      : 'no models indexed'
+    return announce(drawer, `deploy: ${reason}`)
+  }
 
   function start(options?: DeployOptions) {
     announce(drawer, `deploy pipeline started for ${model}...`)
@@ -31,7 +38,11 @@ export async function runDeploy(drawer: BuildDrawer, openFile: string): Promise<
 
 export async function runDatabaseSync(drawer: BuildDrawer, openFile: string): Promise<void> {
   const shown = bridge.asShown()
-  const [model, target] = await Promise.all([resolveTargetPackage(openFile), resolveDeployTarget()])
+  // The database can be synchronized without a package of one's own.
+  const [model, target] = await Promise.all([
+    resolveTargetPackage(openFile, { mayBeForeign: true }),
+    resolveDeployTarget(),
+  ])
   if (model === null) return
   if (!model) return announce(drawer, 'database sync: no models indexed')
 

@@ -8,16 +8,20 @@ import { choosePackage } from './confirm-dialogs'
 /**
  * Returns the package of the active model, else that of the open file, else the only one of the open repository.
  * Otherwise the user chooses among the developer's own packages, and null is the result if he cancels. Returns undefined
- * if there is no package.
+ * if there is no package. `mayBeForeign` allows one of Microsoft or a vendor where the developer has none.
  */
-export async function resolveTargetPackage(openFile: string): Promise<string | null | undefined> {
+export async function resolveTargetPackage(
+  openFile: string,
+  { mayBeForeign = false } = {},
+): Promise<string | null | undefined> {
   const active = await activePackage()
   if (active) return active
   const [{ models }, root] = await Promise.all([bridge.models.list(), bridge.aot.root()])
   const own = ownModels(models)
   const packages = [...new Set(own.map(({ packageFolder }) => packageFolder))]
-  // The database can be synchronized without a package of one's own.
-  if (packages.length === 0) return (await listBuildModelNames())[0]
+  // Without descriptors, the packages' owners aren't known.
+  if (packages.length === 0)
+    return mayBeForeign || models.length === 0 ? (await listBuildModelNames())[0] : undefined
   const openPackage = relativeToRoot(root, openFile)?.split('/')[0] ?? ''
   const ofFile = packages.find((name) => sameName(name, openPackage))
   if (ofFile) return ofFile

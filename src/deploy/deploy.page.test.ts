@@ -133,4 +133,12 @@ test('without an active model, the package is that of the open repository, or th
   await page.click('#deploy-package-ok')
   await page.waitForSelector('#scaffold-ok')
   expect(await textOf('#scaffold-dialog')).toContain('Deploy "B" to')
+  await page.keyboard.press('Escape')
+
+  await page.evaluate(() => {
+    const models = [{ packageFolder: 'A', isPrebuilt: true } as ModelRecord]
+    answers['models.list'] = { ok: true, models }
+    dispatchEvent(new CustomEvent('xpp:deploy'))
+  })
+  await expect.poll(() => textOf('#build-output')).toMatch(/^deploy: no package of your own/m)
 })
