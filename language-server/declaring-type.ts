@@ -60,14 +60,18 @@ const ANY_FORM = ['formrun', 'xformrun', 'formdatasource', 'formobjectset', 'for
 /** Deeper than any real hierarchy. */
 const MAX_ANCESTORS = 100
 
-/** `names` has the type that declares the member; for one that an extension class adds, also that class. */
+/**
+ * `declaring` has the type that declares the member; for one that an extension class adds, also that class. `method` is
+ * null for a field.
+ */
 export function createDeclaringType(
   workspace: WorkspaceIndex,
   declaring: readonly string[],
-  member: string,
+  method: string | null,
 ): DeclaringType {
   const { headerOf, withAncestors } = createHierarchy(workspace)
-  const methods = declaring.flatMap((type) => methodsOf(workspace, type, member))
+  const declarationsIn = (type: string) => (method === null ? [] : methodsOf(workspace, type, method))
+  const methods = declaring.flatMap(declarationsIn)
   const headers = declaring.flatMap((type) => headerOf(type) ?? [])
   const extendedByHeader = headers.flatMap(({ extended, form }) => extended ?? form ?? [])
   const extendedByMethods =
@@ -129,11 +133,12 @@ export function createDeclaringType(
   return {
     relationTo,
     relationToStatic(type) {
-      for (const name of withAncestors(type)) {
+      const isDerived = derived.has(type.toLowerCase())
+      for (const name of isDerived ? withBaseTables(workspace, type) : withAncestors(type)) {
         if (own.has(name.toLowerCase())) return 'certain'
-        if (methodsOf(workspace, name, member).length > 0) return 'none'
+        if (declarationsIn(name).length > 0) return 'none'
       }
-      return derived.has(type.toLowerCase()) ? 'certain' : 'none'
+      return 'none'
     },
     names,
     bases: bases.filter((name) => !ofAnyType.has(name.toLowerCase())),
@@ -158,14 +163,15 @@ export function createDeclaringType(
     },
     isUnknown: methods.length === 0,
     heirs() {
+      if (method === null) return []
       const tables = derivedTables
         .filter((name) => !own.has(name.toLowerCase()))
-        .flatMap((name) => methodsOf(workspace, name, member))
+        .flatMap(declarationsIn)
         .map(({ element, file_path }) => ({ name: element, file_path, declares: 1 }))
       const implementing = headers.some(({ isInterface }) => isInterface) ? implementers() : []
       const types = [...ownTypes, ...implementing.map(({ name }) => name)]
-      const nearest = isSameName(member, 'new')
-      return [...tables, ...implementing, ...derivedClasses(workspace.index, types, member, { nearest })]
+      const nearest = isSameName(method, 'new')
+      return [...tables, ...implementing, ...derivedClasses(workspace.index, types, method, { nearest })]
     },
   }
 
@@ -175,7 +181,7 @@ export function createDeclaringType(
       filesImplementing(workspace.index, name, MAX_IMPLEMENTERS).flatMap((file_path) => {
         const [, implementer = ''] = /(\w+)\.xml$/i.exec(file_path) ?? []
         if (!headerOf(implementer)?.bases.some((base) => isSameName(base, name))) return []
-        return { name: implementer, file_path, declares: methodsOf(workspace, implementer, member).length }
+        return { name: implementer, file_path, declares: declarationsIn(implementer).length }
       }),
     )
   }
@@ -307,10 +313,15 @@ function extendedByMethod({ element, signature, modifiers }: MethodRow): string 
 function* basesAndMaps(workspace: WorkspaceIndex, table: string): Generator<string, void, void> {
   for (const { name } of mapsOfTable(workspace, table)) yield name
   yield* tablesWithMap(workspace.index, table)
+  for (const name of withBaseTables(workspace, table)) if (!isSameName(name, table)) yield name
+}
+
+/** Yields the table and those that it inherits from, from the nearest on. */
+function* withBaseTables(workspace: WorkspaceIndex, table: string): Generator<string, void, void> {
   const seen = new Set<string>()
   for (let name: string | null = table; name && !seen.has(name.toLowerCase()); ) {
     seen.add(name.toLowerCase())
-    if (!isSameName(name, table)) yield name
+    yield name
     const [owner] = ownersNamed(workspace, name, ['AxTable'])
     name = owner ? baseTableIn(readIndexedFile(workspace, owner.file_path) ?? '') : null
   }

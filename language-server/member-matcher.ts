@@ -1,4 +1,4 @@
-import { type DeclaredVariable, declaredVariables, type XppNode } from '@tarn-forge/xpp-parser'
+import type { XppNode } from '@tarn-forge/xpp-parser'
 import { type CodePosition, findDeclaration } from './code-position'
 import type { DeclaringType, Relation } from './declaring-type'
 import { isSameName } from './members'
@@ -105,62 +105,6 @@ export function createMemberMatcher(
     const qualifier = before.previousToken?.text ?? ''
     const isStatic = type.isStatic || token.nextToken?.text === '('
     return isStatic ? type.relationToStatic(qualifier) : type.relationTo(qualifier)
-  }
-}
-
-const LOOK_BEHIND = 100
-/** Longer methods are left to the parser, so that no text is searched too often. */
-const MAX_METHOD_LENGTH = 20_000
-const SECTION_START = '<![CDATA['
-
-/**
- * Returns a function that reports whether the word at an offset surely means something else: it follows a type, or a
- * variable of a type, to which the member has no relation, or it declares a method, or is a word in a comment. Since it
- * reads only the text of the file around the word, it is much faster than a matcher, but leaves many words to that.
- */
-export function createQuickExclusion(
-  type: DeclaringType,
-  kind: 'method' | 'field',
-  { uri, text }: CodePosition['document'],
-): (offset: number, length: number) => boolean {
-  /** The variables of each method, by the offset of its code. */
-  const methods = new Map<number, DeclaredVariable[]>()
-  const [, folder, element = ''] = /([^/]*)\/([^/]*)\.xml$/i.exec(uri) ?? []
-  const isForm = folder === 'AxForm'
-  const isUnrelated = (name: string) => type.relationTo(name) === 'none'
-
-  /** A class can have a field with the name of a variable in another block, so the variable must be in scope. */
-  function isUnrelatedVariable(name: string, offset: number): boolean {
-    const from = Math.max(0, offset - MAX_METHOD_LENGTH)
-    const section = text.slice(from, offset).lastIndexOf(SECTION_START)
-    if (section === -1) return false
-    const start = from + section + SECTION_START.length
-    let variables = methods.get(start)
-    if (!variables) {
-      const [code = ''] = text.slice(start, start + MAX_METHOD_LENGTH).split(']]>', 1)
-      methods.set(start, (variables = declaredVariables(code)))
-    }
-    const declared = variables.findLast(
-      (variable) =>
-        variable.start < offset - start && offset - start < variable.end && isSameName(variable.name, name),
-    )
-    return declared !== undefined && isUnrelated(declared.type)
-  }
-
-  return (offset, length) => {
-    const before = text.slice(Math.max(0, offset - LOOK_BEHIND), offset)
-    const [, outer = '', name, separator] = /([\w.:)\]]?)\s*\b(\w+)\s*(::|\.)\s*$/.exec(before) ?? []
-    if (!name) {
-      const after = text.slice(offset + length, offset + length + LOOK_BEHIND)
-      const isCalled = /^\s*\(/.test(after)
-      // Most of the others are in comments: the name of a method is called, an argument, a string or an event.
-      if (!isCalled) return kind === 'method' && /(?:\w\s|\/\/)\s*$/.test(before) && !/^\s*[+-]=/.test(after)
-      return !type.isGlobal && /[\w;{})]\s*$/.test(before) && !/\bnext\s*$/i.test(before)
-    }
-    if (separator === '::') return isUnrelated(name)
-    if (type.isForm || /[.:)\]]/.test(outer)) return false
-    if (/^this$/i.test(name)) return isForm || isUnrelated(element)
-    return isUnrelatedVariable(name, offset)
   }
 }
 

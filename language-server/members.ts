@@ -1,6 +1,6 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members'
-import { candidateFilesForExtensionOf, findElements, findMethods } from '@tarn-forge/metadata-index'
+import { candidateFilesForExtensionOf, findElements } from '@tarn-forge/metadata-index'
 import type { Element, ElementPart } from '@tarn-forge/metadata-index/element-xml'
 import { parseParameters, readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
@@ -383,12 +383,18 @@ export function* extensionMethods(
   name: string,
 ): Generator<Member, void, void> {
   const types = [...classAndBases(workspace, type)]
-  for (const method of findMethods(workspace.index, name)) {
-    const { element_name, modifiers, signature } = method
-    if (!/_Extension$/i.test(element_name) || !/\bstatic\b/i.test(modifiers)) continue
-    const [object] = parseParameters(signature ?? '')
+  const methods = workspace.index.db.prepare<
+    [string],
+    NamedRow & { owner: string; signature: string | null }
+  >(
+    `SELECT m.name, m.name_line, m.name_column, signature, e.name AS owner, file_path
+     FROM methods m CROSS JOIN elements e ON e.id = element_id
+     WHERE m.name = ? AND modifiers LIKE '%static%' AND e.name LIKE '%_Extension'`,
+  )
+  for (const method of methods.all(name)) {
+    const [object] = parseParameters(method.signature ?? '')
     if (object && types.some((base) => isSameName(base, object.type)))
-      yield methodMember(method.name, signature, element_name, () => locateName(workspace, method))
+      yield methodMember(method.name, method.signature, method.owner, () => locateName(workspace, method))
   }
 }
 

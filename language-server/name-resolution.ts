@@ -62,11 +62,26 @@ export function declarationsAt(
   return createNameResolver(code, workspace).declarationsAt(code.offset)
 }
 
-/** Returns the field of a table or view that the position names; null for any other name. */
-export function fieldAt(code: CodePosition, workspace: WorkspaceIndex | null): TableField | null {
-  const [found] = declarationsAt(code, workspace) ?? []
-  const name = wordAt(code.tree.text, code.offset)
-  return name && found?.owner && found.partType?.endsWith('Field') ? { table: found.owner, name } : null
+/** A name in X++ code. Resolving it takes much longer than what is asked of it afterwards. */
+export interface ResolvedName {
+  name: string
+  /** Null in comments, strings and the text of macros. */
+  token: XppNode | null
+  declaration: NameDeclaration | undefined
+  resolver: NameResolver
+}
+
+export function resolveName(code: CodePosition, workspace: WorkspaceIndex | null): ResolvedName {
+  const resolver = createNameResolver(code, workspace)
+  const [declaration] = resolver.declarationsAt(code.offset) ?? []
+  return { name: wordAt(code.tree.text, code.offset) ?? '', token: nameTokenAt(code), declaration, resolver }
+}
+
+/** Returns the field of a table or view; null for any other name. */
+export function namedField({ name, declaration }: ResolvedName): TableField | null {
+  return declaration?.owner && declaration.partType?.endsWith('Field')
+    ? { table: declaration.owner, name }
+    : null
 }
 
 export interface EnumValue {
@@ -74,38 +89,32 @@ export interface EnumValue {
   value: string
 }
 
-/** Returns the value of an enum that the position names; null for any other name. */
-export function enumValueAt(code: CodePosition, workspace: WorkspaceIndex | null): EnumValue | null {
-  const [found] = declarationsAt(code, workspace) ?? []
-  const value = wordAt(code.tree.text, code.offset)
-  return value && found?.kind === 'enumMember' && found.owner ? { enumName: found.owner, value } : null
+/** Returns the value of an enum; null for any other name. */
+export function namedEnumValue({ name, declaration }: ResolvedName): EnumValue | null {
+  return declaration?.kind === 'enumMember' && declaration.owner
+    ? { enumName: declaration.owner, value: name }
+    : null
 }
 
-/** Whether the name at the position is that of a class, a table or another element. */
-export function namesElement(code: CodePosition, workspace: WorkspaceIndex | null): boolean {
-  const token = nameTokenAt(code)
-  if (!token || isMethodName(token)) return false
-  const [found] = declarationsAt(code, workspace) ?? []
+/** Whether the name is that of a class, a table or another element. */
+export function namesElement({ token, declaration }: ResolvedName): boolean {
+  if (!token || isMethodName(token) || declaration?.kind !== undefined) return false
   // The type of an element is the element itself.
-  return found?.kind === undefined && (isDeclaredName(token) || isSameName(found?.type ?? '', token.text))
+  return isDeclaredName(token) || isSameName(declaration?.type ?? '', token.text)
 }
 
-/**
- * Returns the type that callers of the method at the position name, and the element with its code. Returns null if it
- * isn't a method.
- */
-export function ownerAt(
-  code: CodePosition,
-  workspace: WorkspaceIndex | null,
-): { owner: string | null; declaredIn: string } | null {
-  const resolver = createNameResolver(code, workspace)
-  const [found] = resolver.declarationsAt(code.offset) ?? []
-  const isMethod = found?.kind === 'method' || isMethodName(nameTokenAt(code))
-  if (!isMethod || !found?.owner) return null
-  const { ownType } = resolver
+/** Returns the type that callers of a method name, and the element with its code. Returns null for any other name. */
+export function namedMethod({
+  token,
+  declaration,
+  resolver: { ownType },
+}: ResolvedName): { owner: string | null; declaredIn: string } | null {
+  const isMethod = declaration?.kind === 'method' || isMethodName(token)
+  if (!isMethod || !declaration?.owner) return null
+  const { owner } = declaration
   // An extension class adds its methods to another type.
-  const isInExtension = ownType && isSameName(ownType.name, found.owner) && /_Extension$/i.test(found.owner)
-  return { owner: isInExtension ? ownType.base : found.owner, declaredIn: found.owner }
+  const isInExtension = ownType && isSameName(ownType.name, owner) && /_Extension$/i.test(owner)
+  return { owner: isInExtension ? ownType.base : owner, declaredIn: owner }
 }
 
 export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {

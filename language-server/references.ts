@@ -21,8 +21,9 @@ import { readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, findDeclaration } from './code-position'
 import { createDeclaringType, type DeclaringType, type Relation } from './declaring-type'
+import { createExclusion } from './exclusion'
 import type { TableField } from './markup-names'
-import { createMemberMatcher, createQuickExclusion } from './member-matcher'
+import { createMemberMatcher } from './member-matcher'
 import { isSameName, ownersNamed, RECORD_TYPES } from './members'
 import { type EnumValue, isDeclaredName, isMethodName } from './name-resolution'
 import { canName, isMember, isQueriedTable } from './name-syntax'
@@ -71,8 +72,16 @@ interface ReferenceOptions {
   hasAllOwn?: boolean
   /** By default, every whole word is a reference. */
   referencesIn?: ReferencesIn
+  /** Whether a file is known to have no reference, so that it needn't be read. */
+  isExcluded?(file: string): boolean
   /** Returns the files whose code can have references, with `types` only those that mention one of them. */
   findCandidates?(filter: { types?: string[]; models?: string[] }, cap: number): string[]
+}
+
+/** Finds the word anywhere, as if it were no name. */
+export function findWord(workspace: WorkspaceIndex, word: string, near: string): FoundReferences {
+  const referencesIn = ({ text }: Document) => Array.from(wordOffsets(text, word), (offset) => ({ offset }))
+  return findReferencesIndexed(workspace, word, { near, referencesIn })
 }
 
 /** Finds the word in X++ code and in the files of elements with that name. */
@@ -87,6 +96,7 @@ export function findReferencesIndexed(
     files = [],
     referencesIn = (document) =>
       wordUsesIn(document, word).map(({ offset, place }) => ({ offset, isUncertain: place === 'comment' })),
+    isExcluded,
     findCandidates = ({ types, models }, cap) =>
       candidateFilesForSourceWord(workspace.index, types ? [types, word] : word, cap, models),
   }: ReferenceOptions = {},
@@ -119,7 +129,7 @@ export function findReferencesIndexed(
     isCut ? [related, others] : [[...related, ...others]],
     word,
     referencesIn,
-    { near, isCount, hasAllOwn },
+    { near, isCount, hasAllOwn, isExcluded },
   )
   return { ...found, truncated: found.truncated || isCut }
 }
@@ -133,7 +143,12 @@ export function searchFiles(
   groups: Iterable<string>[],
   word: string,
   referencesIn: ReferencesIn,
-  { near, isCount, hasAllOwn }: Pick<ReferenceOptions, 'near' | 'isCount' | 'hasAllOwn'>,
+  {
+    near,
+    isCount,
+    hasAllOwn,
+    isExcluded = () => false,
+  }: Pick<ReferenceOptions, 'near' | 'isCount' | 'hasAllOwn' | 'isExcluded'>,
 ): FoundReferences {
   const { ownRanks, rankOf } = ownModels(workspace, near)
   const certain: Location[] = []
@@ -143,10 +158,11 @@ export function searchFiles(
     const limit = rank < ownRanks && hasAllOwn && !isCount ? MAX_OWN_REFERENCES : MAX_REFERENCES
     truncated = certain.length + (isCount ? uncertain.length : 0) >= limit
     if (truncated) break
+    if (isExcluded(file)) continue
     const text = readIndexedFile(workspace, file)
     if (text === null) continue
-    const lines = new LineStarts(text)
     const { uri } = locationOf(workspace, file, { line: 0, character: 0 }, 0)
+    const lines = new LineStarts(text)
     for (const { offset, length = word.length, isUncertain } of referencesIn({ uri, text }, file)) {
       const list = isUncertain ? uncertain : certain
       if (list.length <= limit) list.push(locationOf(workspace, file, lines.positionAt(offset), length))
@@ -296,7 +312,9 @@ export function findMethodReferences(
   const declaring = uniqueByName([declaredIn ?? [], owner ?? []].flat(), (type) => type)
   const type = declaring.length > 0 ? createDeclaringType(workspace, declaring, name) : null
   if (type && isSameName(name, 'new')) return findConstructorCalls(workspace, type, options)
-  const relationOf = type ? createMemberMatcher(workspace, type) : () => 'possible' as const
+  // If the type isn't known, all calls are equal.
+  const relationOf = type ? createMemberMatcher(workspace, type) : () => 'certain' as const
+  const exclusion = type && createExclusion(workspace, type, 'method', name)
   const inheriting = type?.heirs() ?? []
   const heirs = new Set(inheriting.flatMap(({ declares, file_path }) => (declares ? file_path : [])))
   const declaringFiles = declarations === 'all' ? (type?.files ?? []) : []
@@ -336,10 +354,10 @@ export function findMethodReferences(
         models,
         calledOn: calledOn || undefined,
       }),
+    isExcluded: (file) => !hasWantedDeclaration(file) && exclusion?.hasFile(file) === true,
     *referencesIn(document, file) {
-      const isExcluded =
-        type && !hasWantedDeclaration(file) ? createQuickExclusion(type, 'method', document) : () => false
-      for (const use of wordUsesIn(document, name, (offset) => !isExcluded(offset, name.length))) {
+      const canExclude = exclusion && !hasWantedDeclaration(file)
+      for (const use of canExclude ? exclusion.usesIn(document, file) : wordUsesIn(document, name)) {
         const relation = relationOfUse(use, document, file)
         if (relation !== 'none') yield { offset: use.offset, isUncertain: relation === 'possible' }
       }
@@ -364,7 +382,7 @@ function relationOfBinding(
   offset: number,
   type: DeclaringType | null,
 ): Relation {
-  if (!type) return 'possible'
+  if (!type) return 'certain'
   const readFile = (path: string) => readIndexedFile(workspace, path)
   const binding = readDataBindings(workspace.index, text, readFile).find(
     ({ at, name }) => at <= offset && offset < at + name.length,
@@ -415,8 +433,9 @@ export function findFieldReferences(
   near?: string,
 ): FoundReferences {
   const { index } = workspace
-  const type = createDeclaringType(workspace, [table], name)
+  const type = createDeclaringType(workspace, [table], null)
   const relationOf = createMemberMatcher(workspace, type)
+  const exclusion = createExclusion(workspace, type, 'field', name)
   const declaring = ownersNamed(workspace, table, RECORD_TYPES).map((element) => element.file_path)
   const readFile = (path: string) => readIndexedFile(workspace, path)
   return findReferencesIndexed(workspace, name, {
@@ -424,6 +443,7 @@ export function findFieldReferences(
     hasAllOwn: true,
     types: [...type.names, ...type.bases],
     files: [...declaring, ...filesBindingField(index, type.names, name)],
+    isExcluded: exclusion.hasFile,
     *referencesIn(document, file) {
       const { text } = document
       const bindings = readDataBindings(index, text, readFile, name).filter((binding) =>
@@ -432,8 +452,7 @@ export function findFieldReferences(
       const bound = new Set(bindings.map(({ at }) => at))
       const isDeclared = (offset: number) =>
         declaring.includes(file) && FIELD_START.test(text.slice(Math.max(0, offset - 200), offset))
-      const isExcluded = createQuickExclusion(type, 'field', document)
-      for (const use of wordUsesIn(document, name, (offset) => !isExcluded(offset, name.length))) {
+      for (const use of exclusion.usesIn(document, file)) {
         const { offset } = use
         if (use.place === 'markup') {
           if (bound.has(offset) || isDeclared(offset)) yield { offset }

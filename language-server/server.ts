@@ -34,19 +34,10 @@ import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
 import { findInMarkup } from './markup-definition'
-import { enumValueInMarkup, fieldInMarkup, methodInMarkup, partInMarkup } from './markup-names'
-import { enumValueAt, fieldAt, isMethodName, namesElement, nameTokenAt, ownerAt } from './name-resolution'
+import { findReferencesInCode, findReferencesInMarkup } from './name-references'
 import { createParsedDocuments } from './parsed-documents'
 import { isPrescribedMethod } from './prescribed-methods'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
-import {
-  findElementReferences,
-  findEnumValueReferences,
-  findFieldReferences,
-  findMethodReferences,
-  findReferencesIndexed,
-} from './references'
-import { findPartReferences, findVariableReferences } from './variable-references'
 import {
   diagnosticsFromVirtual,
   extraMethodsIn,
@@ -253,48 +244,23 @@ export function startServer(connection: Connection): void {
         log('references unavailable: no workspace index attached')
         return null
       }
+      const markup = markupAt(params)
       const word = wordAtPosition(params)
-      if (!word) return null
+      if (!markup || !word) return null
       if (!workspace.complete)
         connection.window.showWarningMessage(
           'The metadata is still being indexed, so references may be missing',
         )
-      const { locations, truncated } = findReferences(params, word, workspace)
+      const code = codeAtCursor(params)
+      const { locations, truncated } = code
+        ? findReferencesInCode(parser!, code, workspace)
+        : findReferencesInMarkup(parser, markup.document, markup.offset, workspace)
       if (truncated) {
         log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
       }
       return nullIfEmpty(locations)
     }),
   )
-
-  function findReferences(params: TextDocumentPositionParams, word: string, index: WorkspaceIndex) {
-    const near = params.textDocument.uri
-    const code = codeAtCursor(params)
-    const variable = code && findVariableReferences(parser!, code, index)
-    if (variable) return variable
-    const field = code ? fieldAt(code, index) : fieldInMarkupAt(params, index)
-    if (field) return findFieldReferences(index, field, near)
-    const enumValue = code ? enumValueAt(code, index) : enumValueInMarkupAt(params)
-    if (enumValue) return findEnumValueReferences(index, enumValue, near)
-    if (!code) {
-      const method = methodInMarkupAt(params)
-      if (method) return findMethodReferences(index, word, { near, ...method }, 'all')
-      const markup = markupAt(params)
-      const part = markup && partInMarkup(markup.document, markup.offset)
-      return part
-        ? findPartReferences(parser, { uri: near, text: markup.document.getText() }, index, part)
-        : findElementReferences(index, word, near)
-    }
-    const token = nameTokenAt(code)
-    const owners = ownerAt(code, index)
-    if (isMethodName(token)) return findMethodReferences(index, word, { near, ...owners }, 'overriding')
-    // A class is followed by a bracket, too, in `new Map()` and in attributes.
-    if (!owners && namesElement(code, index)) return findElementReferences(index, word, near)
-    const isCall = token?.nextToken?.text === '(' && !token.previousToken?.is('new')
-    return owners || isCall
-      ? findMethodReferences(index, word, { near, ...owners }, 'all')
-      : findReferencesIndexed(index, word, { near })
-  }
 
   connection.onWorkspaceSymbol(({ query }) =>
     withFallback('workspace symbols', [], () => (workspace ? workspaceSymbols(workspace, query) : [])),
@@ -353,21 +319,6 @@ export function startServer(connection: Connection): void {
     if (!document) return null
     const offset = new LineStarts(document.getText()).offsetAt(position.line, position.character)
     return { document, offset }
-  }
-
-  function fieldInMarkupAt(params: TextDocumentPositionParams, index: WorkspaceIndex) {
-    const markup = markupAt(params)
-    return markup ? fieldInMarkup(markup.document, markup.offset, index) : null
-  }
-
-  function enumValueInMarkupAt(params: TextDocumentPositionParams) {
-    const markup = markupAt(params)
-    return markup ? enumValueInMarkup(markup.document, markup.offset) : null
-  }
-
-  function methodInMarkupAt(params: TextDocumentPositionParams) {
-    const markup = markupAt(params)
-    return markup ? methodInMarkup(markup.document, markup.offset) : null
   }
 
   /** Reads the word from the raw text, so that names in markup resolve like names in code. */

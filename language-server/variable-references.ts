@@ -8,11 +8,11 @@ import { type ElementPart, readElement } from '@tarn-forge/metadata-index/elemen
 import type { XppParser } from './analyze'
 import { type CodePosition, codePositionsIn, enclosingMethod, locationInDocument } from './code-position'
 import { extendedElementIn, isSameName } from './members'
-import { createNameResolver, type NameDeclaration } from './name-resolution'
+import { createNameResolver, type NameDeclaration, type ResolvedName } from './name-resolution'
 import { functionAround } from './name-syntax'
 import { type FoundReferences, findReferencesIndexed, searchFiles } from './references'
 import { type WordInCode, wordUsesIn } from './word-uses'
-import { wordAt, wordOffsets } from './words'
+import { wordOffsets } from './words'
 import { locationOf, type WorkspaceIndex } from './workspace'
 
 /** A class with more subclasses is one of the platform's base classes. */
@@ -31,11 +31,9 @@ export function findVariableReferences(
   parser: XppParser,
   code: CodePosition,
   workspace: WorkspaceIndex | null,
+  { name, declaration: found, resolver }: ResolvedName,
 ): FoundReferences | null {
-  const resolver = createNameResolver(code, workspace)
-  const [found] = resolver.declarationsAt(code.offset) ?? []
-  const name = wordAt(code.tree.text, code.offset)
-  if (!found || !name) return null
+  if (!found || name === '') return null
   if (found.kind === 'local') {
     const method = enclosingMethod(code.tree, code.offset) ?? code.tree.root
     const uses = [...wordOffsets(method.text, name)]

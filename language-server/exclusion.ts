@@ -1,0 +1,137 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { type DeclaredVariable, declaredVariables } from '@tarn-forge/xpp-parser'
+import type { CodePosition } from './code-position'
+import type { DeclaringType } from './declaring-type'
+import { isSameName } from './members'
+import { type WordUse, wordUsesIn } from './word-uses'
+import { openTextOf, type WorkspaceIndex } from './workspace'
+
+type MemberKind = 'method' | 'field'
+
+/** A file in which every word with the name of a member is excluded because of the types before it. */
+interface ExcludedFile {
+  size: number
+  modified: number
+  types: string[]
+}
+
+/** Each takes some hundred bytes. */
+const MAX_EXCLUDED_FILES = 50_000
+
+/** The oldest come first. */
+const excludedFiles = new Map<string, ExcludedFile>()
+
+/**
+ * Excludes words, and whole files, that surely don't name the member. Hundreds of files call `insert` or `run`, and an
+ * editor counts the references to these methods for one type after the other.
+ */
+export function createExclusion(
+  workspace: WorkspaceIndex,
+  type: DeclaringType,
+  kind: MemberKind,
+  name: string,
+) {
+  const { root } = workspace
+  const isUnrelated = (other: string) => type.relationTo(other) === 'none'
+  const keyOf = (file: string) =>
+    [kind, type.isForm, type.isGlobal, name.toLowerCase(), join(root, file)].join('\n')
+
+  function versionOf(file: string): Omit<ExcludedFile, 'types'> | null {
+    if (openTextOf(workspace, file) !== undefined) return null
+    const stats = statSync(join(root, file), { throwIfNoEntry: false })
+    return stats ? { size: stats.size, modified: stats.mtimeMs } : null
+  }
+
+  function remember(file: string, types: Iterable<string>) {
+    const version = versionOf(file)
+    if (!version) return
+    const [oldest] = excludedFiles.keys()
+    if (excludedFiles.size >= MAX_EXCLUDED_FILES) excludedFiles.delete(oldest!)
+    excludedFiles.set(keyOf(file), { ...version, types: [...types] })
+  }
+
+  return {
+    /** Whether the file is known to have no word that can name the member. */
+    hasFile(file: string): boolean {
+      const known = excludedFiles.get(keyOf(file))
+      if (!known?.types.every(isUnrelated)) return false
+      const version = versionOf(file)
+      return version?.size === known.size && version.modified === known.modified
+    },
+    /** Returns the words in the file that can name the member. */
+    usesIn(document: CodePosition['document'], file: string): WordUse[] {
+      const types = new Set<string>()
+      const isExcluded = createWordExclusion(type, kind, document, (other) => {
+        types.add(other)
+        return isUnrelated(other)
+      })
+      let isWholeFile = true
+      const uses = wordUsesIn(document, name, (offset) => {
+        const isWanted = !isExcluded(offset, name.length)
+        isWholeFile &&= !isWanted
+        return isWanted
+      })
+      if (isWholeFile) remember(file, types)
+      return uses
+    },
+  }
+}
+
+const LOOK_BEHIND = 100
+/** Longer methods are left to the parser, so that no text is searched too often. */
+const MAX_METHOD_LENGTH = 20_000
+const SECTION_START = '<![CDATA['
+
+/**
+ * Returns a function that reports whether the word at an offset surely means something else: it follows a type, or a
+ * variable of a type, to which the member has no relation, or it declares a method, or is a word in a comment. Since it
+ * reads only the text of the file around the word, it is much faster than a matcher, but leaves many words to that.
+ */
+function createWordExclusion(
+  { isForm: isOfForm, isGlobal }: DeclaringType,
+  kind: MemberKind,
+  { uri, text }: CodePosition['document'],
+  isUnrelated: (type: string) => boolean,
+): (offset: number, length: number) => boolean {
+  /** The variables of each method, by the offset of its code. */
+  const methods = new Map<number, DeclaredVariable[]>()
+  const [, folder, element = ''] = /([^/]*)\/([^/]*)\.xml$/i.exec(uri) ?? []
+  const isForm = folder === 'AxForm'
+
+  /** A class can have a field with the name of a variable in another block, so the variable must be in scope. */
+  function isUnrelatedVariable(name: string, offset: number): boolean {
+    const from = Math.max(0, offset - MAX_METHOD_LENGTH)
+    const section = text.slice(from, offset).lastIndexOf(SECTION_START)
+    if (section === -1) return false
+    const start = from + section + SECTION_START.length
+    let variables = methods.get(start)
+    if (!variables) {
+      const [code = ''] = text.slice(start, start + MAX_METHOD_LENGTH).split(']]>', 1)
+      methods.set(start, (variables = declaredVariables(code)))
+    }
+    const declared = variables.findLast(
+      (variable) =>
+        variable.start < offset - start && offset - start < variable.end && isSameName(variable.name, name),
+    )
+    return declared !== undefined && isUnrelated(declared.type)
+  }
+
+  return (offset, length) => {
+    const before = text.slice(Math.max(0, offset - LOOK_BEHIND), offset)
+    const [, outer = '', name, separator] = /([\w.:)\]]?)\s*\b(\w+)\s*(::|\.)\s*$/.exec(before) ?? []
+    if (!name) {
+      // The name of a method in markup repeats that of its code.
+      if (kind === 'method' && before.endsWith('<Name>')) return true
+      const after = text.slice(offset + length, offset + length + LOOK_BEHIND)
+      const isCalled = /^\s*\(/.test(after)
+      // Most of the others are in comments: the name of a method is called, an argument, a string or an event.
+      if (!isCalled) return kind === 'method' && /(?:\w\s|\/\/)\s*$/.test(before) && !/^\s*[+-]=/.test(after)
+      return !isGlobal && /[\w;{})]\s*$/.test(before) && !/\bnext\s*$/i.test(before)
+    }
+    if (separator === '::') return isUnrelated(name)
+    if (isOfForm || /[.:)\]]/.test(outer)) return false
+    if (/^this$/i.test(name)) return isForm || isUnrelated(element)
+    return isUnrelatedVariable(name, offset)
+  }
+}

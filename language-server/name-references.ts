@@ -1,0 +1,72 @@
+import type { XppParser } from './analyze'
+import type { CodePosition } from './code-position'
+import { enumValueInMarkup, fieldInMarkup, methodInMarkup, partInMarkup } from './markup-names'
+import {
+  isMethodName,
+  namedEnumValue,
+  namedField,
+  namedMethod,
+  namesElement,
+  resolveName,
+} from './name-resolution'
+import type { OpenDocument } from './parsed-documents'
+import {
+  type FoundReferences,
+  findElementReferences,
+  findEnumValueReferences,
+  findFieldReferences,
+  findMethodReferences,
+  findReferencesIndexed,
+  findWord,
+} from './references'
+import { findPartReferences, findVariableReferences } from './variable-references'
+import { wordAt } from './words'
+import type { WorkspaceIndex } from './workspace'
+
+/** Finds the references to whatever the name at a position in code refers to. */
+export function findReferencesInCode(
+  parser: XppParser,
+  code: CodePosition,
+  index: WorkspaceIndex,
+): FoundReferences {
+  const near = code.document.uri
+  const resolved = resolveName(code, index)
+  const { name, token } = resolved
+  const variable = findVariableReferences(parser, code, index, resolved)
+  if (variable) return variable
+  const field = namedField(resolved)
+  if (field) return findFieldReferences(index, field, near)
+  const enumValue = namedEnumValue(resolved)
+  if (enumValue) return findEnumValueReferences(index, enumValue, near)
+  if (!token) return findWord(index, name, near)
+  const method = namedMethod(resolved)
+  if (isMethodName(token)) return findMethodReferences(index, name, { near, ...method }, 'overriding')
+  // A class is followed by a bracket, too, in `new Map()` and in attributes.
+  if (!method && namesElement(resolved)) return findElementReferences(index, name, near)
+  const isCall = token.nextToken?.text === '(' && !token.previousToken?.is('new')
+  return method || isCall
+    ? findMethodReferences(index, name, { near, ...method }, 'all')
+    : findReferencesIndexed(index, name, { near })
+}
+
+/** Finds the references to whatever the name at an offset in an element's markup declares or refers to. */
+export function findReferencesInMarkup(
+  parser: XppParser | null,
+  document: OpenDocument,
+  offset: number,
+  index: WorkspaceIndex,
+): FoundReferences {
+  const near = document.uri
+  const text = document.getText()
+  const name = wordAt(text, offset) ?? ''
+  const field = fieldInMarkup(document, offset, index)
+  if (field) return findFieldReferences(index, field, near)
+  const enumValue = enumValueInMarkup(document, offset)
+  if (enumValue) return findEnumValueReferences(index, enumValue, near)
+  const method = methodInMarkup(document, offset)
+  if (method) return findMethodReferences(index, name, { near, ...method }, 'all')
+  const part = partInMarkup(document, offset)
+  return part
+    ? findPartReferences(parser, { uri: near, text }, index, part)
+    : findElementReferences(index, name, near)
+}
