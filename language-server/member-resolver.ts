@@ -92,7 +92,8 @@ export function createMemberResolver(
     let best: Member | undefined
     let bestRank = -1
     for (const found of members(type, name)) {
-      if (found.kind === 'part') continue
+      // A field isn't called, but a method can be named before its bracket is typed.
+      if (found.kind === 'part' || (isMethod && found.kind === 'field')) continue
       const rank = Number((found.kind === 'method') === isMethod) * 2 + Number(found.isStatic === isStatic)
       if (rank <= bestRank) continue
       best = found

@@ -38,7 +38,8 @@ export function findReferencesInCode(
   if (field) return findFieldReferences(index, field, near)
   const enumValue = namedEnumValue(resolved)
   if (enumValue) return findEnumValueReferences(index, enumValue, near)
-  if (!token) return findWord(index, name, near)
+  const isKeyword = !resolved.declaration && token?.type === name.toLowerCase()
+  if (!token || isKeyword) return findWord(index, name, near)
   const method = namedMethod(resolved)
   if (isMethodName(token)) return findMethodReferences(index, name, { near, ...method }, 'overriding')
   // A class is followed by a bracket, too, in `new Map()` and in attributes.

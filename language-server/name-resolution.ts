@@ -7,7 +7,7 @@ import { findMacro } from './macros'
 import type { TableField } from './markup-names'
 import { createMemberResolver, type MemberResolver } from './member-resolver'
 import { isIndex, isSameName, type Member, type OwnType, RECORD_TYPES, XPP_TYPES } from './members'
-import { canName } from './name-syntax'
+import { canName, isQueriedField } from './name-syntax'
 import { elementsNamed } from './named-elements'
 import { ownTypesAt } from './own-type'
 import { createTypeResolver, type TypeResolver } from './type-resolver'
@@ -172,6 +172,8 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     if (next?.text === '(' && !isTarget) return members.calledFunction(token)
     const inQuery = queriedMember(token, name)
     if (inQuery) return [inQuery]
+    // Only what is inserted into another table can be a variable.
+    if (isQueriedField(token) && !token.closest('insert_recordset_statement')) return []
     const declared = variableNamed(name, token.startOffset)
     // A query can name a table itself instead of a variable.
     return declared.length > 0 ? declared : elements(name, (type) => RECORD_TYPES.includes(type))

@@ -85,7 +85,7 @@ export function functionAround(
 }
 
 /** Whether the word is a field that a query names without a variable. */
-function isQueriedField(token: XppNode): boolean {
+export function isQueriedField(token: XppNode): boolean {
   if (token.nextToken?.text === '.') return false
   const item = token.closest('set_item')
   if (item) return item.startOffset === token.startOffset

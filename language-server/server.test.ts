@@ -705,8 +705,8 @@ describe('references of a variable are its uses', () => {
       'class D { void a() { if (b) { int «i»; «i|» = 1; } else { str i; i = ""; } } }',
     ],
     [
-      'a field, not the variables of that name',
-      'class D { int «size»; void a() { «si|ze» = this.«Size»; } void b(int size) { size = 1; } }',
+      'a field, not the variables, methods and queried fields of that name',
+      'class D { int «size»; void a() { «si|ze» = this.«Size» + this.size(); select size from b; } void b(int size) { size = 1; } }',
     ],
     ['a field with many uses', `class D { int «siz|e»; void a() { ${'this.«size» = 1; '.repeat(50)}} }`],
   ])('%s', async (_name, text) => {
