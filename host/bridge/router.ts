@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
@@ -26,6 +27,10 @@ export interface Router {
   broadcast<C extends PushChannel>(channel: C, ...payload: PushPayload<C>): void
   /** Sends to every open window but the sender. */
   pushToOthers<C extends PushChannel>(sender: ShellWindow, channel: C, ...payload: PushPayload<C>): void
+  /** Runs `work`, and whatever it starts, on behalf of a window. Handlers run on behalf of the sender. */
+  runFor<T>(window: ShellWindow, work: () => T): T
+  /** The window on whose behalf this runs, if any. */
+  requester(): ShellWindow | undefined
   /** Routes the messages of this window's page until it closes. */
   connect(window: ShellWindow): void
 }
@@ -42,6 +47,7 @@ export function createRouter(
   openContext: Pick<OpenContextStore, 'keep' | 'requireSame'>,
   report: (error: unknown) => void,
 ): Router {
+  const requesters = new AsyncLocalStorage<ShellWindow>()
   const handlers = new Map<string, (from: ShellWindow, ...args: unknown[]) => unknown>()
   const listeners = new Map<string, ((from: ShellWindow, ...args: unknown[]) => void)[]>()
 
@@ -95,8 +101,12 @@ export function createRouter(
       for (const window of openWindows())
         if (window !== sender) post(window, { kind: 'push', channel, args: payload })
     },
+    runFor: (window, work) => requesters.run(window, work),
+    requester: () => requesters.getStore(),
     connect(window) {
-      const stop = window.onMessage((text) => receive(window, JSON.parse(text) as PageMessage))
+      const stop = window.onMessage((text) =>
+        requesters.run(window, () => receive(window, JSON.parse(text) as PageMessage)),
+      )
       window.onClosed(stop)
     },
   }

@@ -98,6 +98,8 @@ export interface BuildState {
   unavailableReason: string | null
   /** Set only in the response to a start that was refused because another build is running. */
   refused?: true
+  /** Set in pushes to the windows that didn't start the build. */
+  isOtherWindow?: true
   /** The result of the last run that reached its queue. */
   lastResult: BuildResult | null
   /**

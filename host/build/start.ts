@@ -103,6 +103,8 @@ export function startBuildService(
   const stateChanged = createEmitter<[state: BuildState]>()
   const openRoot = () => openContext.follow(getAotRoot)
   let builtFolder = ''
+  /** The window that started the running build, or the last one. */
+  let starter: ShellWindow | undefined
   const latestFindings = createLatestFindings(runTextTask)
   /**
    * Shows the findings of every package's last build in the open metadata folder, but none of another folder, whose files
@@ -152,11 +154,12 @@ export function startBuildService(
     records,
     latestFindings,
     onState(state) {
+      starter = router.requester()
       // A build keeps its folder when another is opened.
       builtFolder = getAotRoot()
       const shown = shownState(state)
       // The lists can be many megabytes, and the pages still show them.
-      router.broadcast('build:state', state.building && !shown.builtFolder ? state : shown)
+      broadcastState(state.building && !shown.builtFolder ? state : shown)
       updateRunMenuState(state)
       reportProgress(state)
       stateChanged.emit(state)
@@ -171,7 +174,7 @@ export function startBuildService(
   )
   rootSwitch.addStep(() => {
     if (!builtFolder) return
-    router.broadcast('build:state', shownState(service.getState()))
+    broadcastState(shownState(service.getState()))
     // Nobody has followed the files in the folder while another one was open.
     void refreshFindings().catch(reportUnexpected)
   })
@@ -193,6 +196,12 @@ export function startBuildService(
   async function followFiles({ renamed }: FileChanges = {}) {
     if (renamed) showFindingsIn(await latestFindings.rename(renamed.from, renamed.to))
     await refreshFindings()
+  }
+
+  function broadcastState(state: BuildState) {
+    if (!starter?.isOpen) return router.broadcast('build:state', state)
+    router.push(starter, 'build:state', state)
+    router.pushToOthers(starter, 'build:state', { ...state, isOtherWindow: true })
   }
 
   /** Adds the packages that a build of the given ones and their referenced packages would compile. */

@@ -99,7 +99,7 @@ export async function runMenuRow(
 ): Promise<void> {
   if (typeof channel !== 'string') return
   const run = hostRows.get(channel)
-  if (run) await run(services, window, args[0])
+  if (run) await services.router.runFor(window, () => run(services, window, args[0]))
   else if (isMenuPush(channel))
     // The arguments come from the page's own menu row, and go back to it unchanged.
     services.router.push(window, channel, ...(args as PushPayload<typeof channel>))

@@ -66,6 +66,8 @@ export function createBuildDrawer({
 
   let footer: HTMLElement | undefined
   let isBuilding = false
+  /** Whether the user's request has shown the drawer for the build that starts next. */
+  let isAlreadyShown = false
   let finishedBuilds = 0
   /** The last state, with the lists that are shown. */
   let shown: BuildState | undefined
@@ -86,8 +88,10 @@ export function createBuildDrawer({
     if (isNews && isBuilding) {
       // It belongs to the operation before this build.
       footer?.remove()
-      if (hasStarted) showArea(output.element)
-      showBuildDrawer()
+      if (hasStarted && !state.isOtherWindow) {
+        showArea(output.element)
+        if (!isAlreadyShown) layout.revealPanelTab(TAB_ID)
+      }
     } else if (isNews) finishedBuilds++
     if (isNews || hasEverBuilt || !state.available) showState(state)
   }).catch(reportUnexpected)
@@ -98,7 +102,9 @@ export function createBuildDrawer({
     if (!isBuilding) output.clear()
     showBuildDrawer()
     const finishedBefore = finishedBuilds
+    isAlreadyShown = true
     const state = await build.start(request).catch(messageOf)
+    isAlreadyShown = false
     if (typeof state === 'string') return appendBuildOutput(`build not started: ${state}`)
     if (state.refused) {
       appendBuildOutput(`build not started: ${state.unavailableReason} — wait for it or cancel it first`)
@@ -126,9 +132,12 @@ export function createBuildDrawer({
   }
 
   function showArea(area: HTMLElement) {
+    const button = area === problems ? problemsButton : outputButton
+    // The focus of a hidden area would move to the editor.
+    if (!area.contains(document.activeElement) && root.contains(document.activeElement)) button.focus()
     for (const element of [output.element, problems]) element.hidden = element !== area
-    outputButton.ariaPressed = String(area === output.element)
-    problemsButton.ariaPressed = String(area === problems)
+    outputButton.ariaPressed = String(button === outputButton)
+    problemsButton.ariaPressed = String(button === problemsButton)
   }
 
   function jumpToBuildLocation(location: BuildLocation, takesFocus: boolean) {

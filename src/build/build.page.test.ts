@@ -94,18 +94,31 @@ test('Enter builds the active package, a typed one, the same again, or that of a
   await page.keyboard.press('Escape')
 })
 
-test('a running build shows the OUTPUT tab, and a double click on "Output" hides the panel', async () => {
+test('a build brings OUTPUT to the front once, here, and not over a field', async () => {
   const isShown = () => page.$eval('#build-drawer', (drawer) => drawer.checkVisibility())
+  const building = (changes: Partial<BuildState> = {}) =>
+    pushState(buildState({ building: true, module: 'A', ...changes }))
   await page.evaluate(() => {
-    workbench.layout.registerPanelTab('terminal', 'TERMINAL', { element: document.createElement('div') })
+    const element = document.createElement('input')
+    workbench.layout.registerPanelTab('terminal', 'TERMINAL', { element, focus: () => element.focus() })
     workbench.layout.showPanelTab('terminal')
   })
-  for (const _ of ['behind the terminal', 'in a hidden panel']) {
-    expect(await isShown()).toBe(false)
-    await pushState(buildState({ building: true }))
-    expect(await isShown()).toBe(true)
-    await page.click('.build-tab', { count: 2 })
-  }
+  await building()
+  await building({ module: 'B' })
+  expect(await isShown()).toBe(false)
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await building({ module: 'C' })
+  expect(await isShown()).toBe(false)
+
+  await pushState(finished())
+  await building({ isOtherWindow: true })
+  expect(await isShown()).toBe(false)
+
+  await pushState(finished())
+  await building()
+  expect(await isShown()).toBe(true)
+  await page.click('.build-tab', { count: 2 })
+  await building({ module: 'B' })
   expect(await isShown()).toBe(false)
 })
 

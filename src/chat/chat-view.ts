@@ -120,12 +120,13 @@ export function createChatView(host: ChatPanelHost) {
   bridge.settings.onChanged(refreshState)
   bridge.projects.onChanged(refreshScope)
   bridge.workspace.onChanged(refreshScope)
-  refreshState()
+  const ready = refreshState()
   refreshScope()
 
   return {
     element,
     focus,
+    ready,
     onShow: makeRoomForApproval,
     newChat,
     loadChatSession,
@@ -185,7 +186,7 @@ export function createChatView(host: ChatPanelHost) {
   }
 
   function refreshState() {
-    void requestState(bridge.chat.state())
+    return requestState(bridge.chat.state())
   }
 
   /** Applies the response, or shows why the request failed. Returns whether it succeeded. */

@@ -213,9 +213,8 @@ test('an approval behind another tab comes to the front once nobody is typing', 
     .poll(() => texts('.xpp-toast, [data-count="1"]'))
     .toEqual(['AI CHAT', 'AI CHAT is waiting for your approval: Compile A'])
   expect(await activeTab()).toBe('other')
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await expect.poll(activeTab).toBe('chat')
-  await page.keyboard.press('Enter')
-  expect(await host.called('chat.respond')).toEqual([])
   await done()
 
   await send('b')

@@ -5,7 +5,6 @@ import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
-import { isTextField } from '../dom/text-field'
 import type { CodeEditor } from '../editor/editor-types'
 import { uriLabelParts } from '../editor/uri-label'
 import { lazyView } from '../layout/view'
@@ -17,6 +16,8 @@ import type { ChatView } from './chat-view'
 const TAB_ID = 'chat'
 /** Without a key press in another view for this long, nobody is typing there. */
 const TYPING_PAUSE_MS = 3000
+/** How often to check whether the user has left the text field that the approval would hide. */
+const RETRY_MS = 500
 
 export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
   let isApprovalWaiting = false
@@ -55,10 +56,8 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
     if (!request) return
     withView((chat) => {
       const isUpdate = chat.showApproval(request)
-      if (isUpdate) return
-      if (!layout.isVisible(TAB_ID) && typingPause() > 0)
+      if (!isUpdate && !bringToFront(chat))
         showToast(`AI CHAT is waiting for your approval: ${request.action}`)
-      bringToFront(chat)
     })
   }).catch(reportUnexpected)
   bridge.chat.onApprovalAnswered((approvalId, approved) =>
@@ -68,6 +67,7 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
   bridge.build.onState(({ building }) => {
     if (isApprovalWaiting && !building) withView(bringToFront)
   })
+  let retryTimer: ReturnType<typeof setTimeout> | undefined
   let lastKeyTime = Number.NEGATIVE_INFINITY
   const noteTyping = ({ target }: Event) => {
     if (!(target instanceof Node && view.element.contains(target))) lastKeyTime = performance.now()
@@ -83,17 +83,16 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
     return lastKeyTime + TYPING_PAUSE_MS - performance.now()
   }
 
-  /** Shows the waiting approval as soon as nobody is typing in another view. */
-  function bringToFront(chat: ChatView) {
-    if (!isApprovalWaiting) return
-    if (!layout.isVisible(TAB_ID)) {
-      if (typingPause() > 0) return void setTimeout(bringToFront, typingPause(), chat)
-      const wasInTextField = isTextField(document.activeElement)
-      layout.revealPanelTab(TAB_ID)
-      // The user may go on typing into the field that has just been hidden, such as the terminal.
-      if (wasInTextField) return
+  /** Shows the waiting approval, or does so as soon as nobody is typing in another view. */
+  function bringToFront(chat: ChatView): boolean {
+    clearTimeout(retryTimer)
+    if (!isApprovalWaiting) return true
+    if (!layout.isVisible(TAB_ID) && (typingPause() > 0 || !layout.revealPanelTab(TAB_ID))) {
+      retryTimer = setTimeout(bringToFront, Math.max(typingPause(), RETRY_MS), chat)
+      return false
     }
     chat.offerFocus()
+    return true
   }
 }
 

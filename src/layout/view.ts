@@ -1,5 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { claimFocus } from '../dom/focus-claim'
 import { h } from '../dom/h'
 
 /** The content of a side-bar view or a panel tab. */
@@ -9,6 +10,8 @@ export interface View {
   onShow?(): void
   /** Called when the view is selected, so that the user can type into it. */
   focus?(): void
+  /** Resolves when `focus` finds its fields enabled. By default they are from the start. */
+  ready?: Promise<unknown>
 }
 
 export interface LazyView<T extends View> extends View {
@@ -23,12 +26,40 @@ export interface LazyView<T extends View> extends View {
 export function lazyView<T extends View>(create: () => Promise<T>): LazyView<T> {
   const element = h('div', { className: 'lazy-view' })
   let loading: Promise<T> | undefined
+  /** Set once the view can be typed into. */
+  let readyView: T | undefined
 
   return {
     element,
     load,
-    onShow: () => ifStillVisible((view) => view.onShow?.()),
-    focus: () => ifStillVisible((view) => view.focus?.()),
+    onShow() {
+      load()
+        .then((view) => element.checkVisibility() && view.onShow?.())
+        .catch(reportUnexpected)
+    },
+    focus() {
+      if (readyView) focusView(readyView)
+      else void focusWhenReady()
+    },
+  }
+
+  async function focusWhenReady() {
+    const claim = claimFocus()
+    try {
+      const view = await load()
+      await view.ready
+      readyView = view
+      if (element.checkVisibility()) claim.give(() => focusView(view))
+    } catch (error) {
+      reportUnexpected(error)
+    } finally {
+      claim.cancel()
+    }
+  }
+
+  function focusView(view: T) {
+    if (view.focus) view.focus()
+    else element.closest<HTMLElement>('[tabindex]')?.focus()
   }
 
   function load() {
@@ -46,11 +77,5 @@ export function lazyView<T extends View>(create: () => Promise<T>): LazyView<T> 
       },
     )
     return loading
-  }
-
-  function ifStillVisible(use: (view: T) => void) {
-    load()
-      .then((view) => element.checkVisibility() && use(view))
-      .catch(reportUnexpected)
   }
 }

@@ -6,6 +6,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { orderedChildren } from '../dom/ordered-children'
+import { isTextField } from '../dom/text-field'
 import { iconButton } from '../widgets/buttons'
 import { closeIcon, createIcon } from '../widgets/icon'
 import { bindSash } from '../widgets/sash'
@@ -22,8 +23,11 @@ export interface WorkbenchLayout {
   registerPanelTab(id: string, title: string, view: View): void
   /** Shows the panel with this tab active, and focuses the tab's view. */
   showPanelTab(id: string): void
-  /** Like `showPanelTab`, but doesn't focus the view. If another tab had the focus, this one gets it. */
-  revealPanelTab(id: string): void
+  /**
+   * For what happens in the background: like `showPanelTab`, but doesn't focus the view. If a control of another tab has
+   * the focus, this tab gets it. Returns false, and shows nothing, if that control is a text field.
+   */
+  revealPanelTab(id: string): boolean
   togglePanelTab(id: string): void
   /** Shows a count beside the tab's title; 0 hides it. */
   setPanelTabCount(id: string, count: number): void
@@ -152,7 +156,12 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     },
 
     revealPanelTab(id) {
-      if (tabs.has(id)) reveal(id, { panelHidden: false })
+      const tab = tabs.get(id)
+      const focused = document.activeElement
+      const isTyping = isTextField(focused) && dockBottom.contains(focused) && !tab?.body.contains(focused)
+      if (!tab || isTyping) return false
+      reveal(id, { panelHidden: false })
+      return true
     },
 
     togglePanelTab(id) {

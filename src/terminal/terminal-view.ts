@@ -30,8 +30,8 @@ export async function createTerminalView(): Promise<View> {
   let state: ViewState = 'idle'
   let emulator: Emulator | undefined
   let sessionId: string | undefined
-  /** What had the focus when the user asked for a terminal that isn't ready yet. */
-  let focusedBefore: Element | null | undefined
+  /** Typed while the shell is starting. */
+  let pendingInput = ''
   let wasVisible = false
   /** Pushes that arrive while a session is starting, possibly before its id is known. */
   const deferredPushes: (() => void)[] = []
@@ -52,7 +52,7 @@ export async function createTerminalView(): Promise<View> {
   const host = h('div', { className: 'terminal-host' })
   const element = h(
     'div',
-    { id: 'terminal-view', className: 'terminal-view' },
+    { id: 'terminal-view', className: 'terminal-view', tabIndex: -1 },
     createToolbar('Terminal', [profileSelect, restartButton, killButton]),
     h('div', { className: 'terminal-area' }, host, overlay),
   )
@@ -66,20 +66,25 @@ export async function createTerminalView(): Promise<View> {
     }),
   )
   new ResizeObserver(() => {
-    const hasAppeared = isVisible() && !wasVisible
-    wasVisible = isVisible()
-    // After Kill Terminal, a resize must not start a new session.
-    if (hasAppeared && state === 'idle') start()
-    else fit()
+    if (!startIfAppeared()) fit()
   }).observe(host)
 
   setState('idle')
   return { element, focus }
 
   function focus() {
-    if (state === 'idle' && wasVisible) newButton.focus()
-    else if (state === 'idle' || state === 'starting') focusedBefore = document.activeElement
+    startIfAppeared()
+    if (state === 'idle') newButton.focus()
     else emulator?.focus()
+  }
+
+  /** After Kill Terminal, a resize must not start a new session. */
+  function startIfAppeared() {
+    const hasAppeared = isVisible() && !wasVisible
+    wasVisible = isVisible()
+    if (!hasAppeared || state !== 'idle') return false
+    start()
+    return true
   }
 
   function startForUser() {
@@ -113,11 +118,7 @@ export async function createTerminalView(): Promise<View> {
   async function startSession() {
     setState('starting')
     disposeSession()
-    emulator ??= createEmulator(
-      host,
-      (data) => sessionId && term.write(sessionId, data).catch(reportUnexpected),
-      () => sessionId !== undefined,
-    )
+    emulator ??= createEmulator(host, sendInput, () => sessionId !== undefined)
     emulator.reset()
     fit()
 
@@ -128,14 +129,21 @@ export async function createTerminalView(): Promise<View> {
       sessionId = result.sessionId
       setState('running')
       fit()
-    } else if (result.code === 'no-pty') setState('unavailable', terminalUnavailableText)
-    else setState('idle', `Terminal failed to start — ${result.reason ?? 'unknown error'}`)
-    // The user may have gone on working elsewhere meanwhile.
-    const focused = document.activeElement
-    const isWaiting = focusedBefore && (focused === focusedBefore || focused === document.body)
-    focusedBefore = undefined
-    if (isWaiting) focus()
+      sendInput(pendingInput)
+    } else {
+      const hadFocus = host.contains(document.activeElement)
+      if (result.code === 'no-pty') setState('unavailable', terminalUnavailableText)
+      else setState('idle', `Terminal failed to start — ${result.reason ?? 'unknown error'}`)
+      // The next words would otherwise reach the open source file.
+      if (hadFocus) (newButton.hidden ? element : newButton).focus()
+    }
+    pendingInput = ''
     for (const handlePush of deferredPushes.splice(0)) handlePush()
+  }
+
+  function sendInput(data: string) {
+    if (state === 'starting') pendingInput += data
+    else if (sessionId && data) term.write(sessionId, data).catch(reportUnexpected)
   }
 
   function kill() {

@@ -1,0 +1,82 @@
+import { h } from './h'
+
+/** The user's request for a view that can't have the focus yet, because it is still loading. */
+export interface FocusClaim {
+  /**
+   * Runs `show`, which shows and focuses the view, and types there what was typed since the request. If the user has
+   * gone elsewhere meanwhile, the focus stays there.
+   */
+  give(show: () => void, type?: (text: string) => void): void
+  /** Ends a request whose view can't be shown. Does nothing after `give`. */
+  cancel(): void
+}
+
+/** By the field that holds the focus for a claim: what had the focus before. */
+const openers = new WeakMap<Element, Element | null>()
+
+/**
+ * The focus belongs to the user's last action, and never moves for anything that happens in the background. A view that
+ * the user asks for and that takes a while therefore claims the focus at once: a hidden field collects what is typed
+ * until the view is ready, instead of the document that was open before.
+ *
+ * Call it in the handler of the key or click, and end every claim with `give` or `cancel`.
+ */
+export function claimFocus(): FocusClaim {
+  const opener = focusedByUser()
+  const field = h('textarea', { className: 'focus-claim', ariaLabel: 'Loading', spellcheck: false })
+  openers.set(field, opener)
+  // The text typed for a view that the user has given up for this one belongs here.
+  const earlier = document.activeElement
+  if (earlier instanceof HTMLTextAreaElement && openers.has(earlier)) {
+    field.value = earlier.value
+    earlier.value = ''
+  }
+  field.addEventListener('keydown', (event) => event.key === 'Escape' && !event.isComposing && cancel())
+  document.body.append(field)
+  field.focus({ preventScroll: true })
+  return { give, cancel }
+
+  function give(show: () => void, type = typeIntoFocused) {
+    const focused = document.activeElement
+    const isElsewhere = focused !== field && focused !== document.body
+    const text = field.value
+    show()
+    if (document.activeElement === field) returnFocus()
+    else if (text) type(text)
+    if (isElsewhere && focused instanceof HTMLElement) focused.focus({ preventScroll: true })
+    field.remove()
+  }
+
+  function cancel() {
+    if (document.activeElement === field) returnFocus()
+    field.remove()
+  }
+
+  function returnFocus() {
+    if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  }
+}
+
+/** Returns the focused element, or what had the focus before a claim that is still open. */
+export function focusedByUser(): Element | null {
+  const focused = document.activeElement
+  return (focused && openers.get(focused)) ?? focused
+}
+
+/** Types as the keyboard would, so that Enter sends a prompt or runs a command. */
+function typeIntoFocused(text: string) {
+  for (const part of text.split(/(\n)/)) {
+    if (part === '') continue
+    if (part === '\n' && !pressEnter()) continue
+    document.execCommand('insertText', false, part)
+  }
+}
+
+/** Returns false if the focused view has handled the key itself. */
+function pressEnter() {
+  const target = document.activeElement
+  const key = { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true, cancelable: true }
+  const isUnhandled = target?.dispatchEvent(new KeyboardEvent('keydown', key)) ?? false
+  target?.dispatchEvent(new KeyboardEvent('keyup', key))
+  return isUnhandled
+}
