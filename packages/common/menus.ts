@@ -51,6 +51,9 @@ export interface WorkspaceMenuState {
   recents: readonly RecentItem[]
 }
 
+/** The window event by which the shell offers the accelerator of a row to the page; canceled if the page runs the row. */
+export const MENU_KEY_EVENT = 'tarn-forge:menu-key'
+
 /** Rows whose state changes while the application runs. */
 export const AUTO_SAVE_ROW = 'file-auto-save'
 export const CANCEL_BUILD_ROW = 'run-cancel-build'

@@ -27,7 +27,7 @@ export function startBookmarks({
   const bookmarks = createBookmarks(localStorage)
   const tracker = trackBookmarks(monaco, documents, bookmarks)
   const reveal = (uri: string, line: number, takesFocus: boolean) =>
-    opener.openLocation(uri, line, 1, undefined, () => takesFocus)
+    opener.openLocation(uri, line, 1, takesFocus)
   const toggleAtCursor = (number: number | null) => {
     const editor = editorGroups.activeEditor()
     const [model, position] = [editor.getModel(), editor.getPosition()]

@@ -142,7 +142,7 @@ export function createBuildDrawer({
 
   function jumpToBuildLocation(location: BuildLocation, takesFocus: boolean) {
     const { file = '', line, column } = movedLines.atPresentLine(location)
-    opener.openLocation(file, line, column, undefined, () => takesFocus).catch(reportUnexpected)
+    opener.openLocation(file, line, column, takesFocus).catch(reportUnexpected)
   }
 
   function showState(state: BuildState) {

@@ -256,6 +256,7 @@ test('renames and loads a session, recalls its prompts, and keeps commands from 
   await page.keyboard.type('\nNew\n')
   await expect.poll(() => texts('#chat-status-line')).toEqual(['read-only'])
   expect(await host.called('chat.renameSession')).toEqual([['s', 'New']])
+  await page.keyboard.press('Escape')
   await page.keyboard.press('Enter')
   await expect.poll(() => texts('.chat-user')).toEqual(['savedA.xml · lines 1–1 (snapshot)'])
 

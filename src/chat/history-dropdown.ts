@@ -56,7 +56,7 @@ export function createHistoryDropdown({ prompts, loadSession, setStatus }: Histo
     keepRowFocus(element, () => element.replaceChildren(...items))
     element.hidden = false
     button.ariaExpanded = 'true'
-    if (!isRefresh) element.querySelector<HTMLElement>('input, button')?.focus()
+    if (document.activeElement === button) element.querySelector<HTMLElement>('input, button')?.focus()
   }
 
   function renderSessions(sessions: ChatSessionMeta[]): HTMLElement[] {

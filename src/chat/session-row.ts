@@ -6,6 +6,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton } from '../widgets/buttons'
 import { createIcon } from '../widgets/icon'
+import { createInlineNameField } from '../widgets/inline-name-field'
 import { orRefusal } from './chat-request'
 import { chatRelativeTime } from './relative-time'
 
@@ -25,6 +26,7 @@ export function sessionRow(
 ): HTMLElement {
   let disarmTimer: number | undefined
   const age = chatRelativeTime(updatedAt, Date.now())
+  const label = h('span', { className: 'chat-history-session-title row-text' }, title)
   const main = h(
     'button',
     {
@@ -32,7 +34,7 @@ export function sessionRow(
       title: age ? `${title} — ${new Date(updatedAt).toLocaleString()}` : title,
       onclick: () => actions.load(id),
     },
-    h('span', { className: 'chat-history-session-title row-text' }, title),
+    label,
     h('span', { className: 'chat-history-session-time note' }, age),
   )
   const className = 'chat-history-action'
@@ -51,32 +53,20 @@ export function sessionRow(
 
   function startRename() {
     if (!main.isConnected) return
-    let finished = false
-    const input = h('input', {
-      className: 'chat-history-rename',
+    const input = createInlineNameField({
+      text: title,
       ariaLabel: 'Session title',
-      value: title,
-      onblur: () => finish(input.value.trim()),
-      onkeydown(event) {
-        event.stopPropagation()
-        if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-        event.preventDefault()
-        void finish(event.key === 'Enter' ? input.value.trim() : title)
+      className: 'chat-history-rename',
+      accept: (newTitle) => applyChange(bridge.chat.renameSession(id, newTitle), 'rename failed'),
+      onEnd(newTitle, byKey) {
+        if (newTitle !== null) label.textContent = newTitle
+        input.replaceWith(main)
+        if (byKey) main.focus()
       },
     })
     main.replaceWith(input)
     input.focus()
     input.select()
-
-    async function finish(newTitle: string) {
-      if (finished) return
-      finished = true
-      const isChanged = newTitle !== '' && newTitle !== title
-      if (isChanged && (await applyChange(bridge.chat.renameSession(id, newTitle), 'rename failed'))) return
-      const hadFocus = document.activeElement === input
-      input.replaceWith(main)
-      if (hadFocus) main.focus()
-    }
   }
 
   function onDeleteClick() {

@@ -1,7 +1,7 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
-import type { MenuSpecRow } from '@tarn-forge/common/menus'
+import { MENU_KEY_EVENT, type MenuSpecRow } from '@tarn-forge/common/menus'
 import { bridge } from '../bridge'
-import { menuRow } from './menu-rows'
+import { menuRow, menuRows } from './menu-rows'
 
 interface RowState {
   enabled: boolean
@@ -12,7 +12,7 @@ interface RowState {
 export interface Menus {
   /** Sets the one handler of a row that the host forwards as "menu:command". */
   handle(channel: string, run: () => void): void
-  /** Lets the host run a row that was chosen in the page, as if it had been chosen in the native menu. */
+  /** Runs a row that was chosen in the page, as if it had been chosen in the native menu. */
   run(row: MenuSpecRow): void
   /** Enables or disables the row in the title bar and its command in the palette. */
   setEnabled(channel: string, enabled: boolean): void
@@ -36,7 +36,11 @@ export function createMenus(): Menus {
       handlers.set(channel, run)
     },
     run({ channel, args = [] }) {
-      if (channel) bridge.menuRelay(channel, ...args)
+      if (!channel) return
+      const handler = handlers.get(channel)
+      // After the menu or the palette has returned the focus, but before the next key.
+      if (handler) queueMicrotask(handler)
+      else bridge.menuRelay(channel, ...args)
     },
     setEnabled(channel, enabled) {
       const row = menuRow(channel)
@@ -50,5 +54,14 @@ export function createMenus(): Menus {
     },
     onDidChangeEnabled: enabledChanged.on,
   }
+  window.addEventListener(MENU_KEY_EVENT, (event) => {
+    const { detail: keys } = event as CustomEvent<string>
+    const row = menuRows.find(
+      (row) => [row.accelerator, row.alternateAccelerator].includes(keys) && menus.stateOf(row).enabled,
+    )
+    if (!row) return
+    event.preventDefault()
+    menus.run(row)
+  })
   return menus
 }

@@ -9,6 +9,7 @@ import { listen } from '../dom/listen'
 import { isTextField } from '../dom/text-field'
 import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
 import { askAboutChanges } from '../files/saving'
+import { showToast } from '../toast/toast'
 import { isDialogOpen } from '../widgets/modal-dialog'
 import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
@@ -50,6 +51,8 @@ export function createDebugController(
   let isStarting = false
   /** Whether a stop opens its file here, instead of pulling the user of another window out of theirs. */
   let isFollowing = false
+  /** Whether the user has typed here since the last command. */
+  let hasTyped = false
 
   const action = (run: () => Promise<unknown>) => () => void run().catch(reportUnexpected)
   const actions: DebugActions = {
@@ -72,6 +75,14 @@ export function createDebugController(
     event.preventDefault()
     if (!event.repeat) actions.continueExecution()
   })
+  listen(
+    window,
+    'keydown',
+    ({ key, ctrlKey, altKey, metaKey }) => {
+      if (key.length === 1 && !ctrlKey && !altKey && !metaKey) hasTyped = true
+    },
+    true,
+  )
   bridge.debug.onEvent(onAdapterEvent)
   const readState = async () => (await bridge.debug.state()).state
   followState(readState, bridge.debug.onState, (state, isNews) => {
@@ -152,6 +163,7 @@ export function createDebugController(
   async function startDebugging() {
     if (isStarting || isSessionOpen()) return
     isStarting = true
+    hasTyped = false
     await startSession().finally(() => {
       isStarting = false
     })
@@ -207,9 +219,7 @@ export function createDebugController(
   async function addPanel() {
     const { createDebugPanel } = await import('./debug-panel')
     const created = createDebugPanel(actions, (path, line, column, takesFocus) => {
-      opener
-        .openLocation(pathToFileUri(path), line, column, undefined, () => takesFocus)
-        .catch(reportUnexpected)
+      opener.openLocation(pathToFileUri(path), line, column, takesFocus).catch(reportUnexpected)
     })
     created.showPhase(phase)
     panel = created
@@ -220,6 +230,7 @@ export function createDebugController(
   async function resume(command: string) {
     if (pausedThread === undefined) return
     isFollowing = true
+    hasTyped = false
     // Otherwise the program would run past a breakpoint that was set a moment ago.
     breakpoints.flushSync()
     await bridge.debug.request(command, { threadId: pausedThread })
@@ -227,6 +238,7 @@ export function createDebugController(
 
   async function pause() {
     isFollowing = true
+    hasTyped = false
     const threads = await bridge.debug.request('threads', {})
     if (phase !== 'running') return
     const result = await bridge.debug.request('pause', {
@@ -255,7 +267,12 @@ export function createDebugController(
     const uri = pathToFileUri(await opener.documentPath(shown.path))
     if (!isCurrent()) return
     const line = program.toPresent(uri, shown)
-    if (isFollowing) await opener.openLocation(uri, line, shown.column, undefined, isFocusFree)
+    // The next letters would end up in the file that it opens.
+    if (hasTyped && document.hasFocus()) showToast(`stopped in ${fileBaseName(uri)}, line ${line}`)
+    else if (isFollowing) {
+      await opener.openLocation(uri, line, shown.column, false)
+      if (isCurrent() && isFocusFree()) editorGroups.activeEditor().focus()
+    }
     if (isCurrent()) stopLine.show(uri, line)
   }
 

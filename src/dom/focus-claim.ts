@@ -1,4 +1,5 @@
 import { h } from './h'
+import { isTextField } from './text-field'
 
 /** The user's request for a view that can't have the focus yet, because it is still loading. */
 export interface FocusClaim {
@@ -39,10 +40,10 @@ export function claimFocus(): FocusClaim {
   function give(show: () => void, type = typeIntoFocused) {
     const focused = document.activeElement
     const isElsewhere = focused !== field && focused !== document.body
-    const text = field.value
     show()
     if (document.activeElement === field) returnFocus()
-    else if (text) type(text)
+    // Empty if `show` claims the focus for the next step.
+    else if (field.value) type(field.value)
     if (isElsewhere && focused instanceof HTMLElement) focused.focus({ preventScroll: true })
     field.remove()
   }
@@ -65,6 +66,8 @@ export function focusedByUser(): Element | null {
 
 /** Types as the keyboard would, so that Enter sends a prompt or runs a command. */
 function typeIntoFocused(text: string) {
+  // A list would take the letters as a search, and open what it finds.
+  if (!isTextField(document.activeElement)) return
   for (const part of text.split(/(\n)/)) {
     if (part === '') continue
     if (part === '\n' && !pressEnter()) continue

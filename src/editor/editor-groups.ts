@@ -1,6 +1,7 @@
 import './editor-groups.css'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import type * as Monaco from 'monaco-editor/editor.js'
+import { claimFocus } from '../dom/focus-claim'
 import { h } from '../dom/h'
 import { iconButton } from '../widgets/buttons'
 import { closeIcon } from '../widgets/icon'
@@ -14,6 +15,13 @@ export interface EditorGroups {
   groups(): EditorGroup[]
   activeGroup(): EditorGroup
   activeEditor(): CodeEditor
+  /** Whether the focus is in the text of an editor. */
+  hasFocus(): boolean
+  /**
+   * Runs `open`, which opens a document unless it returns false, and then focuses the active editor. It also gets what is
+   * typed meanwhile. Call this in the handler of the user's key or click.
+   */
+  focusAfter(open: () => Promise<boolean>): Promise<boolean>
   /** Focuses the active editor and runs one of its actions. */
   runAction(actionId: string): void
   /** Calls `setUp` for the editor of every group, now and whenever a group is created. */
@@ -89,6 +97,24 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     groups: () => [...groups],
     activeGroup: () => active,
     activeEditor: () => active.editor,
+    hasFocus: () => groups.some(({ editor }) => editor.hasTextFocus()),
+    async focusAfter(open) {
+      const claim = claimFocus()
+      try {
+        const isOpened = await open()
+        if (isOpened)
+          claim.give(
+            () => active.editor.focus(),
+            (text) => {
+              // One by one, so that the lines are indented.
+              for (const character of text) active.editor.trigger('keyboard', 'type', { text: character })
+            },
+          )
+        return isOpened
+      } finally {
+        claim.cancel()
+      }
+    },
     runAction(actionId) {
       active.editor.focus()
       active.editor.trigger('workbench', actionId, null)

@@ -106,8 +106,8 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   }
 
   function entryNode(shown: ContextBridge, folder: string, { name, kind }: FsEntry): TreeNode {
-    const relPath = folder ? `${folder}/${name}` : name
-    const rename = () => void renameEntry(shown, folder, name)
+    const relPath = joinPath(folder, name)
+    const rename = () => renameEntry(shown, folder, name)
     const remove = () => void removeEntry(shown, relPath, kind)
     const target = kind === 'dir' ? relPath : folder
     return {
@@ -135,13 +135,17 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   }
 
   function newRows({ fsops }: ContextBridge, folder: string): MenuRow[] {
-    const create = async (label: string, make: typeof fsops.createFile) => {
-      const name = await tree.promptName(pathOf(folder))
-      if (name !== null && (await attempt(label, make(folder, name)))) tree.goTo([...pathOf(folder), name])
-    }
+    const create = (label: string, make: typeof fsops.createFile, onCreated?: typeof openFile) =>
+      tree.promptName(pathOf(folder), {
+        accept: (name) => attempt(label, make(folder, name)),
+        onAccepted(name, hasFocus) {
+          tree.goTo([...pathOf(folder), name])
+          onCreated?.(joinPath(folder, name), hasFocus)
+        },
+      })
     return [
-      { label: 'New File', run: () => void create('New File', fsops.createFile) },
-      { label: 'New Folder', run: () => void create('New Folder', fsops.createFolder) },
+      { label: 'New File', run: () => create('New File', fsops.createFile, openFile) },
+      { label: 'New Folder', run: () => create('New Folder', fsops.createFolder) },
     ]
   }
 
@@ -150,11 +154,12 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
     return { label: 'Reveal in File Explorer', run: reveal }
   }
 
-  async function renameEntry({ fsops }: ContextBridge, folder: string, name: string) {
-    const newName = await tree.promptName(pathOf(folder), name)
-    if (newName === null) return
-    const renaming = fsops.rename(folder ? `${folder}/${name}` : name, newName)
-    if (await attempt('Rename', renaming)) tree.goTo([...pathOf(folder), newName])
+  function renameEntry({ fsops }: ContextBridge, folder: string, name: string) {
+    tree.promptName(pathOf(folder), {
+      text: name,
+      accept: (newName) => attempt('Rename', fsops.rename(joinPath(folder, name), newName)),
+      onAccepted: (newName) => tree.goTo([...pathOf(folder), newName]),
+    })
   }
 
   async function removeEntry({ fsops }: ContextBridge, relPath: string, kind: FsEntry['kind']) {
@@ -175,6 +180,8 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
 
 /** Returns the tree keys from the root to a folder's node. The root's key is "". */
 const pathOf = (folder: string) => (folder ? ['', ...folder.split('/')] : [''])
+
+const joinPath = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
 
 async function confirm(message: string, detail: string): Promise<boolean> {
   return (await bridge.files.confirm({ message, detail, buttons: ['Delete', 'Cancel'] })) === 0

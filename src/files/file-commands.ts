@@ -68,9 +68,11 @@ export function initFileCommands(host: FileCommandsHost): void {
   bridge.files.onMenuSaveAs(forActiveModel(saving.saveAs))
   bridge.files.onMenuRevert(forActiveModel(revertFile))
   bridge.files.onMenuNewTextFile(newTextFile)
-  bridge.files.onMenuNewFile(withErrorReport(newFile))
-  bridge.files.onMenuOpenFile(withErrorReport(openFile))
-  bridge.files.onMenuOpenPath(withErrorReport(openPath))
+  bridge.files.onMenuNewFile(withErrorReport(() => editorGroups.focusAfter(newFile)))
+  bridge.files.onMenuOpenFile(withErrorReport(() => editorGroups.focusAfter(openFile)))
+  bridge.files.onMenuOpenPath(
+    withErrorReport((path: string) => editorGroups.focusAfter(() => openPath(path))),
+  )
   bridge.files.onMenuCloseEditor(withErrorReport(closeEditor))
   bridge.build.onSaveDirty(withErrorReport(saveBeforeBuild))
 
@@ -154,18 +156,19 @@ export function initFileCommands(host: FileCommandsHost): void {
 
   async function newFile() {
     const chosenPath = await bridge.files.saveAsDialog('untitled.xpp')
-    if (!chosenPath) return
+    if (!chosenPath) return false
     const path = await opener.documentPath(chosenPath)
     const uri = pathToFileUri(path)
     try {
       await bridge.file.save(uri, '')
     } catch (error) {
       showSaveFailure(fileBaseName(path), error)
-      return
+      return false
     }
     documents.notifyWritten(uri, '')
     dispatch('xpp:aot-reload')
     openFileInTab(path, '')
+    return true
   }
 
   async function openFile() {
@@ -173,11 +176,13 @@ export function initFileCommands(host: FileCommandsHost): void {
     const activePath = model && hasFile(model) ? fileUriToPath(model.uri.toString()) : undefined
     const file = await readOrShowError(bridge.files.openDialog(activePath ?? undefined))
     if (file) await openAndRemember(file.fsPath, file.content)
+    return file !== null
   }
 
   async function openPath(path: string) {
     const text = await readOrShowError(bridge.files.read(path), path)
     if (text !== null) await openAndRemember(path, text)
+    return text !== null
   }
 
   async function openAndRemember(givenPath: string, text: string) {
@@ -187,7 +192,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   function openFileInTab(path: string, text: string) {
-    opener.openInTab(pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path))
+    opener.openInTab(pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path), false)
   }
 
   async function revertFile(model: TextModel) {

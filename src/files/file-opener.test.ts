@@ -23,6 +23,8 @@ function createOpener(files: Record<string, string | Promise<string>>) {
   const groups = {
     groups: () => [{ tabs }],
     activeEditor: () => editor,
+    hasFocus: () => false,
+    focusAfter: (open: () => Promise<boolean>) => open(),
     openInActiveGroup: (...args: unknown[]) => log.push(args.slice(0, 4).join(' ')),
     openBehind: (uri: string) => log.push(`behind: ${uri}`),
   }

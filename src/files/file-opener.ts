@@ -17,9 +17,14 @@ export type FileOpener = ReturnType<typeof createFileOpener>
 /** A document that has been read, as the arguments that open it in a tab. */
 type ReadDocument = [uri: string, label: string, text: string, languageId: string]
 
+type Outcome = 'in front' | 'behind' | 'unreadable'
+
 type Reading = Pick<typeof bridge, 'aot' | 'files' | 'fsops' | 'workspace'>
 
-/** Opens documents for the page's views. Positions are revealed in the active editor. */
+/**
+ * Opens documents for the page's views. Positions are revealed in the active editor. With `takesFocus`, call these
+ * functions in the handler of the user's key or click, and never for what happens in the background.
+ */
 export function createFileOpener(
   editorGroups: EditorGroups,
   { aot, files, fsops, workspace }: Reading,
@@ -38,17 +43,22 @@ export function createFileOpener(
 
     /** Opens a file by its path relative to the metadata root. */
     async openSource(relPath: string, takesFocus = true): Promise<void> {
-      await openRead(readSource(relPath), () => takesFocus)
+      await opener.openAtLine(relPath, 0, takesFocus)
     },
 
     /** Activates the URI's tab, or opens the file. Returns false if it can't be read. */
     async openUri(uri: string): Promise<boolean> {
-      return (await openOrActivate(uri, editorGroups.groups(), () => true)) !== 'unreadable'
+      let outcome = 'behind' as Outcome
+      await editorGroups.focusAfter(async () => {
+        outcome = await openOrActivate(uri, editorGroups.groups())
+        return outcome === 'in front'
+      })
+      return outcome !== 'unreadable'
     },
 
     /** Opens a link target in the active group, even if the other group already has the document. */
     followLink: (uri: string, line: number, column: number) =>
-      opener.openLocation(uri, line, column, [editorGroups.activeGroup()]),
+      opener.openLocation(uri, line, column, true, [editorGroups.activeGroup()]),
 
     /** Reads a file without opening a tab. */
     async readFile(uri: string) {
@@ -56,48 +66,53 @@ export function createFileOpener(
       return { text, languageId }
     },
 
-    /**
-     * Opens a document, at a line if one is given, or shows an error if it no longer exists. `mayTakeFocus` is asked
-     * once the file has been read.
-     */
+    /** Opens a document, at a line if one is given, or shows an error if it no longer exists. */
     async openLocation(
       uri: string,
       line?: number,
       column = 1,
+      takesFocus = true,
       groups = editorGroups.groups(),
-      mayTakeFocus = () => true,
     ): Promise<void> {
-      const outcome = await openOrActivate(uri, groups, mayTakeFocus)
-      if (outcome === 'unreadable') showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
-      else if (outcome === 'behind') return
-      else if (line) reveal(line, column, mayTakeFocus())
-      else if (mayTakeFocus()) editorGroups.activeEditor().focus()
+      await open(takesFocus, async () => {
+        const outcome = await openOrActivate(uri, groups)
+        if (outcome === 'unreadable') showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
+        if (outcome === 'in front' && line) reveal(line, column)
+        return outcome === 'in front'
+      })
     },
 
     async openAtLine(relPath: string, line = 0, takesFocus = true): Promise<void> {
-      const isInFront = await openRead(readSource(relPath), () => takesFocus)
-      if (isInFront && line > 0) reveal(line, 1, takesFocus)
+      await open(takesFocus, async () => {
+        const isInFront = await openRead(readSource(relPath))
+        if (isInFront && line > 0) reveal(line, 1)
+        return isInFront
+      })
     },
 
-    /** Moves the active editor's cursor, scrolls to it and focuses the editor. */
-    reveal,
-
     async openToSide(relPath: string): Promise<void> {
-      const source = await readSource(relPath)
-      const beside = editorGroups.groups()[1]
-      if (beside) beside.editor.focus()
-      else editorGroups.splitRight()
-      editorGroups.openInActiveGroup(...source)
+      await editorGroups.focusAfter(async () => {
+        const source = await readSource(relPath)
+        const beside = editorGroups.groups()[1]
+        if (beside) beside.editor.focus()
+        else editorGroups.splitRight()
+        editorGroups.openInActiveGroup(...source)
+        return true
+      })
     },
 
     /** Does nothing without an open workspace folder. */
     async openWorkspaceFile(relPath: string, takesFocus = true): Promise<void> {
-      await openRead(readWorkspaceFile(relPath), () => takesFocus)
+      await open(takesFocus, () => openRead(readWorkspaceFile(relPath)))
     },
   }
   return opener
 
-  async function openOrActivate(uri: string, groups: EditorGroup[], mayTakeFocus: () => boolean) {
+  function open(takesFocus: boolean, openDocument: () => Promise<boolean>) {
+    return takesFocus ? editorGroups.focusAfter(openDocument) : openDocument()
+  }
+
+  async function openOrActivate(uri: string, groups: EditorGroup[]): Promise<Outcome> {
     const normalizedUri = normalizeUri(uri)
     const strip = groups.find(({ tabs }) => tabs.uris().includes(normalizedUri))?.tabs
     if (strip) {
@@ -106,26 +121,27 @@ export function createFileOpener(
       return 'in front'
     }
     const reading = readUri(uri).catch(() => null)
-    const isInFront = await openRead(reading, mayTakeFocus, groups)
+    const isInFront = await openRead(reading, groups)
     if ((await reading) === null) return 'unreadable'
     return isInFront ? 'in front' : 'behind'
   }
 
-  /** Opens a document once it has been read. Returns false if it isn't shown, because another one was requested since. */
-  async function openRead(
-    reading: Promise<ReadDocument | null>,
-    mayTakeFocus: () => boolean,
-    groups: EditorGroup[] = [],
-  ) {
+  /**
+   * Opens a document once it has been read. Returns false if it isn't shown, because another one was requested since, or
+   * because the user has begun to work in the editor.
+   */
+  async function openRead(reading: Promise<ReadDocument | null>, groups: EditorGroup[] = []) {
     const isLatest = requests.begin()
+    const wasInEditor = editorGroups.hasFocus()
     const document = await reading
     if (!document) return false
+    const isInFront = isLatest() && (wasInEditor || !editorGroups.hasFocus())
     // The file can be open under another path than the one that was requested.
     const strip = groups.find(({ tabs }) => tabs.uris().includes(document[0]))?.tabs
-    if (!isLatest()) editorGroups.openBehind(...document)
+    if (!isInFront) editorGroups.openBehind(...document)
     else if (strip) strip.activate(document[0])
-    else opener.openInTab(...document, mayTakeFocus())
-    return isLatest()
+    else opener.openInTab(...document, false)
+    return isInFront
   }
 
   async function readWorkspaceFile(relPath: string) {
@@ -162,13 +178,13 @@ export function createFileOpener(
     )
   }
 
-  function reveal(lineNumber: number, column: number, takesFocus = true) {
+  /** Moves the active editor's cursor and scrolls to it. */
+  function reveal(lineNumber: number, column: number) {
     const editor = editorGroups.activeEditor()
     // An editor that has just replaced the welcome page has not measured itself yet.
     editor.layout()
     editor.setPosition({ lineNumber, column })
     editor.revealPositionInCenter({ lineNumber, column })
-    if (takesFocus) editor.focus()
   }
 }
 

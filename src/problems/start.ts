@@ -23,7 +23,7 @@ export function startProblems({
   opener,
 }: Workbench): void {
   const open = (uri: string, line: number | undefined, column: number | undefined, takesFocus: boolean) =>
-    opener.openLocation(uri, line, column, undefined, () => takesFocus).catch(reportUnexpected)
+    opener.openLocation(uri, line, column, takesFocus).catch(reportUnexpected)
   const problems = createProblemsView({
     isOpen: (uri) => monaco.editor.getModel(monaco.Uri.parse(uri)) !== null,
     openLocation: open,

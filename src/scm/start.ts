@@ -6,7 +6,7 @@ import { createGitRemotePanel } from './git-remote-panel'
 
 export function startSourceControl({ sideBar, saving, opener }: Workbench): void {
   const panel = createGitPanel(createGitRemotePanel(), saving.unsavedPaths, (path, takesFocus) =>
-    opener.openLocation(pathToFileUri(path), undefined, undefined, undefined, () => takesFocus),
+    opener.openLocation(pathToFileUri(path), undefined, undefined, takesFocus),
   )
   sideBar.addSection(activities.sourceControl, activities.explorer.id, panel)
 }

@@ -63,8 +63,8 @@ test('hits are grouped by match kind and can be selected and opened with the key
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   expect(await page.evaluate(() => opened)).toEqual([
-    ['Run.xml', 7, true],
-    ['Fuel.xml', null, true],
+    ['Run.xml', 7, false],
+    ['Fuel.xml', null, false],
   ])
 
   await page.evaluate(() => (document.activeElement as HTMLElement).blur())
@@ -93,7 +93,7 @@ test('the keys also work in a long list that was reached with Tab', async () => 
   await answer({ hits: [searchHit('Fuel'), searchHit('Gear'), ...Array(28).fill(searchHit('Run'))] })
   await search('x')
   for (const key of ['Tab', 'Tab', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
-  expect(await page.evaluate(() => opened)).toEqual([['Gear.xml', null, true]])
+  expect(await page.evaluate(() => opened)).toEqual([['Gear.xml', null, false]])
 })
 
 test('Enter searches immediately; clearing the field discards the pending reply', async () => {

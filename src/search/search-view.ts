@@ -56,15 +56,11 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     oninput: update,
     onkeydown: handleKey,
   })
-  const results = createOptionList<(takesFocus: boolean) => void>(
-    input,
-    'search-view-results',
-    (choose, byClick) => {
-      // The rows can't have the focus, and the field handles their keys.
-      if (byClick) input.focus()
-      choose(!byClick)
-    },
-  )
+  const results = createOptionList<() => void>(input, 'search-view-results', (choose) => {
+    // The field keeps the focus, also after Enter, so that the next query doesn't end up in the opened file.
+    input.focus()
+    choose()
+  })
   // A list that scrolls is a Tab stop. Its rows can contain trees, which have keys of their own.
   results.element.addEventListener('keydown', (event) => {
     if (event.target === results.element) handleKey(event)
@@ -198,7 +194,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     if (!subelement) addElementFeatures(row, { ...element, file_path: filePath })
     const openHit = (takesFocus: boolean) => open(filePath, line, takesFocus)
     row.ondblclick = () => openHit(true)
-    return { element: row, item: openHit }
+    return { element: row, item: () => openHit(false) }
   }
 
   /** The menu and the events that the element has in the explorer's tree. */

@@ -17,7 +17,7 @@ interface OptionList<T> {
 export function createOptionList<T>(
   input: HTMLInputElement,
   id: string,
-  accept: (item: T, byClick: boolean) => void,
+  accept: (item: T) => void,
 ): OptionList<T> {
   const element = h('div', { id })
   input.role = 'combobox'
@@ -45,7 +45,7 @@ export function createOptionList<T>(
         row.id = `${id}-${index}`
         row.role = 'option'
         row.onmousemove = () => index !== active && activate(index)
-        row.onclick = () => accept(item, true)
+        row.onclick = () => accept(item)
       }
       active = -1
       // A list box must have options. A message such as "no results" is announced instead.
@@ -63,7 +63,7 @@ export function createOptionList<T>(
     },
     acceptActive() {
       const option = options[active]
-      if (option) accept(option.item, false)
+      if (option) accept(option.item)
       return option !== undefined
     },
   }

@@ -172,18 +172,42 @@ test('a load error replaces the children until the branch is reopened', async ()
   expect(await press('ArrowLeft', 'ArrowRight')).toBe('[Cars] -Seat Bikes Boat')
 })
 
+/** Opens a name field, which refuses the name "taken". */
+async function promptName(text: string) {
+  await page.evaluate((text) => {
+    tree.promptName(['cars'], {
+      text,
+      accept: async (name) => name !== 'taken',
+      onAccepted: (name, hasFocus) => ran.push(`${name} ${hasFocus}`),
+    })
+  }, text)
+}
+const isAsking = () => page.evaluate(() => document.querySelector('.tree-prompt') !== null)
+
 test.each([
-  [['Enter'], null],
-  [['Backspace', 'Space', 'Enter'], null],
-  [['x', 'Escape'], null],
-  [['x', 'Space', 'Enter'], 'x'],
-  [['x', 'Tab'], 'x'],
-])('the keys %j in the name field give %j', async (keys, name) => {
-  const asked = page.evaluate(() => tree.promptName(['cars'], 'Old'))
-  await page.waitForSelector('.tree-prompt input')
+  [['Enter'], []],
+  [['Backspace', 'Space', 'Enter'], []],
+  [['x', 'Escape'], []],
+  [['x', 'Space', 'Enter'], ['x true']],
+  [['x', 'Tab'], ['x false']],
+])('the keys %j in the name field give %j', async (keys, names) => {
+  await promptName('Old')
   await press(...keys)
-  expect(await asked).toBe(name)
+  await expect.poll(isAsking).toBe(false)
+  expect(await page.evaluate(() => ran)).toEqual(names)
   expect(await rows()).toMatch(/^\[?Cars\]? -Audi/)
+})
+
+test('the name field stays open in an inactive window, and after a refusal', async () => {
+  await promptName('Old')
+  await page.keyboard.type('take')
+  // Sent when another window becomes active; the field keeps the focus.
+  await page.evaluate(() => document.activeElement!.dispatchEvent(new FocusEvent('blur')))
+  await page.keyboard.type('n\n')
+  await page.keyboard.press('End')
+  await page.keyboard.type('2\n')
+  await expect.poll(isAsking).toBe(false)
+  expect(await page.evaluate(() => ran)).toEqual(['taken2 true'])
 })
 
 test('a new name is typed in the place of the old one, whose extension stays unless it is selected', async () => {
@@ -192,8 +216,7 @@ test('a new name is typed in the place of the old one, whose extension stays unl
   })
   await press('ArrowRight')
   await page.waitForFunction(() => tree.element.textContent!.includes('Fiat.txt'))
-  const asked = page.evaluate(() => tree.promptName(['cars'], 'Fiat.txt'))
-  await page.waitForSelector('.tree-prompt input')
+  await promptName('Fiat.txt')
   const distance = await page.evaluate(() => {
     const row = [...document.querySelectorAll('li')].find(({ textContent }) => textContent === 'Fiat.txt')!
     const top = (element: Element) => element.getBoundingClientRect().top
@@ -201,7 +224,7 @@ test('a new name is typed in the place of the old one, whose extension stays unl
   })
   expect(distance).toBe(0)
   await press('x', 'Enter')
-  expect(await asked).toBe('x.txt')
+  await expect.poll(() => page.evaluate(() => ran)).toEqual(['x.txt true'])
 })
 
 test('open branches and the selection return after search results were shown', async () => {

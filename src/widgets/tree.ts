@@ -5,6 +5,7 @@ import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { putInOrder } from '../dom/put-in-order'
 import type { Icon } from './icon'
+import { createInlineNameField } from './inline-name-field'
 import { rowIndexForKey } from './row-keys'
 import { fitsAnyRow } from './row-label'
 import {
@@ -73,13 +74,20 @@ export interface Tree {
   remove(path: string[]): void
   /**
    * Opens a branch and lets the user type a name: that of a new child in a row above the others, or, if `text` is the
-   * name of a child, a new one in its place. Resolves to null after Escape, and for an empty or unchanged name.
+   * name of a child, a new one in its place. The field stays open if `accept` returns false, after it has said why.
+   * `onAccepted` then runs with the focus in the tree, unless the user has left the field for another place.
    */
-  promptName(path: string[], text?: string): Promise<string | null>
+  promptName(path: string[], prompt: NamePrompt): void
   /** Focuses the current row. */
   focus(): void
   /** Selects a node, now or as soon as its branch has loaded it. */
   goTo(path: string[]): void
+}
+
+export interface NamePrompt {
+  text?: string
+  accept(name: string): Promise<boolean>
+  onAccepted(name: string, hasFocus: boolean): void
 }
 
 /** A rendered node. */
@@ -455,26 +463,29 @@ export function createTree(label: string): Tree {
     event.preventDefault()
   }
 
-  async function promptName(path: string[], text = ''): Promise<string | null> {
+  function promptName(path: string[], { text = '', accept, onAccepted }: NamePrompt) {
     const parent = find(path)
-    if (!parent?.node.children) return null
+    if (!parent?.node.children) return
     setOpen(parent, true)
     parent.details!.querySelector(':scope > .tree-prompt')?.remove()
-    return new Promise((resolve) => {
-      const input = createNameField(text, (name, byKey) => {
+    const input = createInlineNameField({
+      text,
+      ariaLabel: 'Name',
+      accept,
+      onEnd(name, byKey) {
         prompt.remove()
         if (byKey) focusRow(current)
-        resolve(name)
-      })
-      const prompt = h('ul', { className: 'tree-prompt', role: 'none' }, h('li', { className: 'row' }, input))
-      prompt.style.setProperty('--depth', `${parent.depth + 1}`)
-      parent.row.after(prompt)
-      const renamed = parent.children.find(({ node }) => node.key === text)
-      if (renamed) placeOver(renamed.row, prompt)
-      input.focus()
-      const extensionStart = renamed?.node.children ? -1 : text.lastIndexOf('.')
-      input.setSelectionRange(0, extensionStart > 0 ? extensionStart : text.length)
+        if (name !== null) onAccepted(name, byKey)
+      },
     })
+    const prompt = h('ul', { className: 'tree-prompt', role: 'none' }, h('li', { className: 'row' }, input))
+    prompt.style.setProperty('--depth', `${parent.depth + 1}`)
+    parent.row.after(prompt)
+    const renamed = parent.children.find(({ node }) => node.key === text)
+    if (renamed) placeOver(renamed.row, prompt)
+    input.focus()
+    const extensionStart = renamed?.node.children ? -1 : text.lastIndexOf('.')
+    input.setSelectionRange(0, extensionStart > 0 ? extensionStart : text.length)
   }
 }
 
@@ -511,30 +522,6 @@ function tooltipOf({ label, tooltip = '', rowClass, className }: TreeNode) {
 /** A dim row that shows a message. */
 export function messageNode(label: string): TreeNode {
   return { key: `message ${label}`, label, rowClass: 'tree-message' }
-}
-
-/** Enter accepts the name, as does leaving the field; `onEnd` is called once, with null for no new name. */
-function createNameField(text: string, onEnd: (name: string | null, byKey: boolean) => void) {
-  let isDone = false
-  const end = (name: string | null, byKey: boolean) => {
-    if (isDone) return
-    isDone = true
-    onEnd(name && name !== text ? name : null, byKey)
-  }
-  const input = h('input', {
-    value: text,
-    spellcheck: false,
-    ariaLabel: 'Name',
-    onblur: () => end(input.value.trim(), false),
-    onkeydown(event) {
-      event.stopPropagation()
-      if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return
-      // Otherwise the key press would also act on the row that receives the focus.
-      event.preventDefault()
-      end(event.key === 'Enter' ? input.value.trim() : null, true)
-    },
-  })
-  return input
 }
 
 function newItem(node: TreeNode, parent: Item | null, element: HTMLElement): Item {

@@ -12,6 +12,12 @@ import type { HostConnection } from './host-connection'
 /** Filled in by the host when it injects the script into a window. */
 declare const __TARN_FORGE_HOST__: { platform: string; runtime: string }
 
+const menuPushes = new Set(
+  Object.values<Record<string, BridgeMember>>(bridgeTable)
+    .flatMap((members) => Object.values(members))
+    .flatMap(({ kind, channel }) => (kind === 'push' && channel.startsWith('menu:') ? [channel] : [])),
+)
+
 type Listener = (...payload: unknown[]) => void
 
 export function createBridge(host: HostConnection): TarnForgeBridge {
@@ -28,7 +34,11 @@ export function createBridge(host: HostConnection): TarnForgeBridge {
     asShown: followContext(host),
     platform,
     versions: Object.freeze({ shell, runtime }),
-    menuRelay: (channel: string, ...args: unknown[]) => host.send(MENU_RELAY_CHANNEL, [channel, ...args]),
+    // The host would send the rows of the page back, and the next keys would overtake them.
+    menuRelay: (channel: string, ...args: unknown[]) =>
+      menuPushes.has(channel)
+        ? host.deliver(channel, args)
+        : host.send(MENU_RELAY_CHANNEL, [channel, ...args]),
     onMenuCommand: (listener: (channel: string, args: unknown[]) => void) =>
       host.listen(MENU_COMMAND_CHANNEL, (channel, ...args) => listener(String(channel), args)),
   }) as TarnForgeBridge

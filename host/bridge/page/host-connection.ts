@@ -8,6 +8,8 @@ export interface HostConnection {
   send(channel: string, args: unknown[]): void
   /** Returns a function that removes exactly this registration. */
   listen(channel: string, listener: (...payload: unknown[]) => void): () => void
+  /** Calls the channel's listeners as a push does, once the calling code has returned. */
+  deliver(channel: string, args: unknown[]): void
 }
 
 /** Removes the shell's send function from the window, so that page code can't bypass the bridge. */
@@ -53,6 +55,7 @@ export function connectToHost(page: Window): HostConnection {
       pushes.set(channel, emitter)
       return emitter.on(listener)
     },
+    deliver: (channel, args) => queueMicrotask(() => pushes.get(channel)?.emit(...args)),
   }
 }
 

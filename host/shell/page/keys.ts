@@ -1,4 +1,5 @@
 import { matchesChord } from '@tarn-forge/common/chord'
+import { MENU_KEY_EVENT } from '@tarn-forge/common/menus'
 import { isTextField } from '../../../src/dom/text-field'
 import { isBrowserCommand } from './browser-keys'
 import { isLayerOpen, redirectKeyToLayer } from './layer'
@@ -57,9 +58,13 @@ const isNativeClipboard = (event: KeyboardEvent) =>
   (isTextField(document.activeElement) || document.activeElement?.closest('.monaco-editor')) &&
   CLIPBOARD_KEYS.some((chord) => matchesChord(event, chord))
 
+/** The page runs its rows at once. What is typed next would overtake a message to the host and back. */
+const isRunByPage = (chord: string) =>
+  !window.dispatchEvent(new CustomEvent(MENU_KEY_EVENT, { detail: chord, cancelable: true }))
+
 function runAccelerator(event: KeyboardEvent) {
   if (isNativeZoom(event) || isNativeClipboard(event)) return
   const chord = menuKeys?.find((chord) => matchesChord(event, chord))
-  if (chord) send({ kind: 'accelerator-pressed', chord })
+  if (chord && !isRunByPage(chord)) send({ kind: 'accelerator-pressed', chord })
   if (chord || isBrowserCommand(event)) event.preventDefault()
 }
