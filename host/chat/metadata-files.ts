@@ -8,7 +8,7 @@ import type { ChatToolCall } from '@tarn-forge/kimi-client'
 import { elementModelOfFile, isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import { type OmitPrebuilt, refusePrebuilt } from '../build/prebuilt-packages'
 import { createFiles } from '../disk/create-files'
-import { isInside, relativeToMetadataRoot } from '../disk/inside'
+import { isInside, isRealPathInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import { saveText } from '../files/save-text'
 import { waitForGit } from '../git/wait-for-git'
@@ -190,10 +190,16 @@ async function resolveTarget(root: string, requested: string): Promise<Target> {
   if (!folder) throw noFolder
   const path = (await unlessMissing(realpath(absolute))) ?? join(folder, basename(absolute))
   const relPath = await relativeToMetadataRoot(root, path)
-  if (!relPath) throw outside
+  if (!relPath || !(belongsToPackage(relPath) || (await isRealPathInside(root, path)))) throw outside
   // Only a model's folder has type folders. A missing one is created with the first element of its type.
   if (newFolder && relPath.split(sep).length !== 4) throw noFolder
   return { root, path, relPath }
+}
+
+/** Packages are often linked into the metadata folder. A link to any other folder opens none of its files. */
+function belongsToPackage(relPath: string): boolean {
+  const [, model = '', type = '', file] = relPath.split(sep)
+  return sameName(model, 'Descriptor') || (TYPE_FOLDER.test(type) && file !== undefined)
 }
 
 async function assertNotMicrosoft(root: string, relPath: string) {

@@ -363,7 +363,8 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     },
   )
   const outside = tempFolder({ 'Car.xml': classXml('Car') })
-  symlinkSync(outside, join(chat.root, 'Fleet/Fleet/Out'), 'junction')
+  for (const link of ['Notes', 'Fleet/Notes', 'Fleet/Fleet/Out'])
+    symlinkSync(outside, join(chat.root, link), 'junction')
   symlinkSync(join(chat.root, 'Suite/Base/AxClass'), join(chat.root, 'Fleet/Fleet/Alias'), 'junction')
   chat.buildRun.mockResolvedValue({ unavailableReason: 'a build is already running' } as BuildState)
   const cases: [object, string][] = [
@@ -379,6 +380,8 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [write('../Car.xml'), "'..' is not allowed"],
     [write(join(outside, 'Car.xml')), 'outside the metadata root'],
     [write('Fleet/Fleet/Out/Car.xml'), 'outside the metadata root'],
+    [call('metadata_read', { path: 'Notes/Car.xml' }), 'outside the metadata root'],
+    [call('metadata_read', { path: 'Fleet/Notes/Car.xml' }), 'outside the metadata root'],
     [write('Fleet/Other/AxMap/Car.xml'), 'does not exist'],
     [write('Fleet/Fleet/Maps/Car.xml'), 'does not exist'],
     [newClass('Fleet/AxClass/Bus.xml'), 'does not exist'],
