@@ -98,6 +98,35 @@ test('typing goes on while an edit is under way, and Save waits for all typed va
   expect(await page.$('[data-key=Help] input:focus')).not.toBeNull()
 })
 
+test('a refused text stays in its field beside the message until it is accepted or discarded', async () => {
+  const { answer, called, texts } = await openPanel()
+  const valueIn = (selector: string) => page.$eval(selector, (input) => (input as HTMLInputElement).value)
+  await answer('designer.command', { ok: false, reason: 'taken' })
+  await page.type(LABEL, 'one\n')
+  await page.waitForSelector(`${LABEL}[aria-invalid=true]`)
+  await answer('designer.command', { ok: true, state: stateWith(['A', 'B'], true) })
+  await page.type('[data-key=Help] input', 'help\n')
+  await page.waitForSelector('.designer-dirty:not([hidden])')
+  await page.click('.designer-nodes .row:nth-child(3)')
+  await page.click('.designer-issues button')
+  await page.waitForSelector(`${LABEL}:focus`)
+  expect([await valueIn(LABEL), await texts(ISSUES)]).toEqual(['one', ['× taken']])
+
+  await page.keyboard.press('Enter')
+  await expect.poll(() => texts(ISSUES)).toEqual([])
+  expect(await called('designer.command')).toMatchObject([
+    [{ intent: { value: 'one' } }],
+    [{ intent: { value: 'help' } }],
+    [{ intent: { value: 'one' } }],
+  ])
+
+  await answer('designer.command', { ok: false, reason: 'taken' })
+  await page.type(LABEL, 'two\n')
+  await page.click('[title="Discard the refused text"]')
+  await expect.poll(() => valueIn(LABEL)).toBe('')
+  expect(await texts(ISSUES)).toEqual([])
+})
+
 test('a late response for the previous file is not drawn, but its edit counts as unsaved', async () => {
   const { answer, called, delayCommand, open, texts } = await openPanel()
   await delayCommand(stateWith(['Late'], true))

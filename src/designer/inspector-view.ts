@@ -39,7 +39,10 @@ export function createInspectorView(session: DesignerPanelSession) {
     commit: grid.commit,
     /** Whether the field is a property's and holds no text that is still to be sent. */
     isCommitted: (field: TextField) =>
-      grid.element.contains(field) && field.value === field.defaultValue && !field.validity.badInput,
+      grid.element.contains(field) &&
+      field.value === field.defaultValue &&
+      !field.validity.badInput &&
+      field.ariaInvalid !== 'true',
     show: (nodeId: string | undefined) => void show(nodeId).catch(reportUnexpected),
     /** Focuses the property when the node is shown, unless the user has moved the focus by then. */
     edit(nodeId: string, key: string) {
@@ -84,8 +87,11 @@ export function createInspectorView(session: DesignerPanelSession) {
       key,
       title,
       rows: rows.map((row) => ({
-        ...propertyRow(row, node, (value) =>
-          session.send({ kind: 'set-property', nodeId, key: row.property.key, value }),
+        ...withRefusedValue(
+          propertyRow(row, node, (value) =>
+            session.send({ kind: 'set-property', nodeId, key: row.property.key, value }),
+          ),
+          nodeId,
         ),
         disabled,
         addSuggestions: nameSuggestions(session, nodeId, row.property),
@@ -94,6 +100,15 @@ export function createInspectorView(session: DesignerPanelSession) {
     if (!isFromExtension) return { sections }
     const source = node.sourceExtension ? `extension ${node.sourceExtension}` : 'a form extension'
     return { sections, note: `From ${source} — read-only in the base form designer.` }
+  }
+
+  function withRefusedValue(row: PropertyRow, nodeId: string): PropertyRow {
+    const refused = session
+      .refusedValues()
+      .find((other) => other.nodeId === nodeId && other.propertyKey === row.key)
+    if (!refused || row.kind !== 'text') return row
+    const reset = { tooltip: 'Discard the refused text', run: () => session.discardRefused(refused) }
+    return { ...row, value: `${refused.value ?? ''}`, problem: refused.message, reset }
   }
 
   async function loadRaw(node: CanvasNode): Promise<Content> {

@@ -1,5 +1,6 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
+import type { PropertyValue } from '@tarn-forge/xml-metadata/designer/document'
 import { childIdsOf } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type {
@@ -26,6 +27,10 @@ export interface DesignerPanelSession {
   isUnsaved(): boolean
   /** Why the file can't be written: another program has changed it, or an editor has unsaved text of it. */
   conflict: string | undefined
+  /** The property values that were refused and not corrected since. The inspector keeps them in their fields. */
+  refusedValues(): readonly RefusedValue[]
+  /** Shows the property's actual value again. */
+  discardRefused(refused: RefusedValue): void
   /** Increases with every request. */
   version(): number
   whenIdle(): Promise<unknown>
@@ -36,6 +41,12 @@ export interface DesignerPanelSession {
   redo(): void
   /** Resolves to whether the file was written. Without `mayAsk`, a file that needs the user's consent isn't. */
   save(mayAsk?: boolean): Promise<boolean>
+}
+
+export interface RefusedValue extends DesignerIssue {
+  nodeId: string
+  propertyKey: string
+  value: PropertyValue | undefined
 }
 
 /** What a request has to report beyond its snapshot. */
@@ -66,6 +77,7 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
   const runInOrder = createTaskQueue()
   let pending = 0
   let version = 0
+  let refusedValues: RefusedValue[] = []
 
   const session: DesignerPanelSession = {
     sessionId,
@@ -77,6 +89,12 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     snapshot: () => snapshot,
     isBusy: () => pending > 0,
     isUnsaved: () => pending > 0 || stateOf(snapshot).dirty,
+    refusedValues: () => refusedValues,
+    discardRefused: ({ nodeId, propertyKey }) =>
+      void enqueue(async () => {
+        removeRefused(nodeId, propertyKey)
+        return {}
+      }),
     version: () => version,
     whenIdle: () => runInOrder(() => {}),
     send: (intent) => void enqueue(() => command(intent)),
@@ -117,8 +135,19 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
       (result) => ('missingReference' in result ? result.missingReference : undefined),
     )
     const outcome = await edit(request)
+    if (intent.kind === 'set-property') {
+      const { nodeId, key: propertyKey, value } = intent
+      const message = outcome.failure?.reason
+      removeRefused(nodeId, propertyKey)
+      if (message)
+        refusedValues.push({ severity: 'error', code: 'edit', message, nodeId, propertyKey, value })
+    }
     // A container that the node needs comes before it.
     return intent.kind === 'add-node' ? { ...outcome, addedNodeId: newNodeIds().at(-1) } : outcome
+  }
+
+  function removeRefused(nodeId: string, key: string) {
+    refusedValues = refusedValues.filter((other) => other.nodeId !== nodeId || other.propertyKey !== key)
   }
 
   async function restore(request: Promise<IpcResult<DesignerSnapshot>>): Promise<Outcome> {

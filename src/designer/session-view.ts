@@ -124,7 +124,9 @@ export function createSessionView(
     restoredNodeId,
   }: Outcome = {}) {
     // A click on Save or on a row first commits the typed value, and would then wipe out its refusal unread.
-    if (refusal && performance.now() - refusal.shownAt < READING_TIME_MS) showToast(refusal.reason, 'error')
+    const isStillShown = session.refusedValues().some(({ message }) => message === refusal?.reason)
+    if (refusal && !isStillShown && performance.now() - refusal.shownAt < READING_TIME_MS)
+      showToast(refusal.reason, 'error')
     refusal = failure?.request === 'edit' ? { reason: failure.reason, shownAt: performance.now() } : undefined
 
     const previousIds = nodeIds
@@ -150,11 +152,14 @@ export function createSessionView(
       conflict && failure?.reason !== conflict
         ? [{ severity: 'warning', code: 'conflict', message: conflict }]
         : []
+    const refusedValues = session
+      .refusedValues()
+      .filter(({ nodeId, message }) => nodeIds.includes(nodeId) && message !== failure?.reason)
     // Few lines are visible, and a failure is what the user waits for.
     const messages = issues
       .filter((issue) => !isInPatternPanel(issue))
       .map(withControlName)
-      .toSpliced(failure ? 1 : 0, 0, ...conflicts)
+      .toSpliced(failure ? 1 : 0, 0, ...conflicts, ...refusedValues)
     issueList.show(messages.slice(0, MAX_ISSUES))
     if (failure) issueList.element.scrollTop = 0
     body.draw(selectedNodeId)

@@ -1,11 +1,18 @@
 import { h } from '../dom/h'
 import { rowText } from '../dom/shown-text'
-import { type SelectOption, selectInput, setOptions, textInput } from './fields'
+import { type SelectOption, selectInput, setInvalid, setOptions, textInput } from './fields'
 
 /** The value of a property and how it is edited. Typed text is committed by Enter or by leaving the field. */
 export type PropertyValue =
   | { kind: 'readonly'; value: string }
-  | { kind: 'text'; value: string; placeholder?: string; onChange(value: string): void }
+  | {
+      kind: 'text'
+      value: string
+      placeholder?: string
+      /** Why the value was refused. Enter reports it again. */
+      problem?: string
+      onChange(value: string): void
+    }
   /** An empty field is `undefined`; text that is not a number is not reported. */
   | { kind: 'number'; value: number | undefined; onChange(value: number | undefined): void }
   | { kind: 'checkbox'; value: boolean; onChange(value: boolean): void }
@@ -89,7 +96,10 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
   // `defaultValue` is the text that was last shown or reported; anything else in the control is an edit in progress.
 
   function commit() {
-    if (control.value === control.defaultValue || control.validity.badInput) return
+    if (control.value !== control.defaultValue && !control.validity.badInput) report()
+  }
+
+  function report() {
     control.defaultValue = control.value
     const property = current()
     if (property.kind === 'text') {
@@ -102,6 +112,9 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
 
   function refresh() {
     const property = current()
+    const problem = property.kind === 'text' ? property.problem : undefined
+    setInvalid(control, problem !== undefined)
+    control.title = problem ?? ''
     control.placeholder = (property.kind === 'text' && property.placeholder) || ''
     const isEditing = document.activeElement === control && control.value !== control.defaultValue
     if (isEditing) return
@@ -116,7 +129,9 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
   control.onchange = commit
   control.onkeydown = ({ key, isComposing, defaultPrevented }) => {
     const isLineBreak = control instanceof HTMLTextAreaElement
-    if (key === 'Enter' && !isLineBreak && !isComposing && !defaultPrevented) commit()
+    if (key !== 'Enter' || isLineBreak || isComposing || defaultPrevented) return
+    if (control.ariaInvalid === 'true') report()
+    else commit()
   }
   control.onblur = () => (control.validity.badInput ? refresh() : commit())
   return { control, refresh, commit }
