@@ -1,6 +1,7 @@
 import { createLatest } from '@tarn-forge/common/latest'
 import './git-panel.css'
 import { createDebounce } from '@tarn-forge/common/debounce'
+import { mergeInProgressText } from '@tarn-forge/common/merge-in-progress'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type {
   GitFileChange,
@@ -43,8 +44,6 @@ const ORIGINS: Record<ShownRepository['origin'], string> = {
   metadata: 'Repository of the metadata root',
   packages: 'Repository of the linked packages',
 }
-const mergeText = (root: string) =>
-  `Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge in the terminal: git -C "${root}" commit`
 
 /**
  * The Source Control section. It shows the repository that the host chooses for all views.
@@ -185,7 +184,7 @@ export function createGitPanel(
   /** `projectFolder` can get a repository of its own. */
   function showChanges(shown: GitStatusResult, projectFolder: string | undefined) {
     mergeNote.hidden = !shown.merging
-    mergeNote.textContent = mergeText(shown.root)
+    mergeNote.textContent = mergeInProgressText(shown.root)
     // Redrawing an unchanged list would replace the row under a click that has just focused the window.
     const changes = JSON.stringify([shown, projectFolder])
     if (changes === drawnChanges) return
@@ -243,7 +242,7 @@ export function createGitPanel(
     const typed = messageBox.value
     const message = typed.trim()
     if (!message) return showOutcome('enter a commit message', true)
-    if (status.merging) return showOutcome('merge in progress — resolve conflicts and stage them first', true)
+    if (status.merging) return showOutcome(mergeInProgressText(status.root), true)
     const { root, staged } = status
     isCommitting = true
     updateCommitControls()

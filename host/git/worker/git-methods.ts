@@ -2,6 +2,7 @@ import { existsSync, lstatSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { mergeInProgressText } from '@tarn-forge/common/merge-in-progress'
 import { removeLeftoverSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
@@ -78,7 +79,7 @@ const methods: {
   discard: ({ top, paths, askedAt }) => change(top, (repo) => discard(repo, paths, askedAt)),
   async commit({ top, message, author }) {
     if (message.trim() === '') throw new Error('empty commit message')
-    if (mergeState(top).merging) throw new Error('merge in progress — resolve conflicts and stage them first')
+    if (mergeState(top).merging) throw new Error(mergeInProgressText(top))
     return { oid: await change(top, (repo) => commitStaged(repo, message, author)) }
   },
   async branches({ top }) {
