@@ -22,6 +22,7 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
     content: [source.element],
     buttons: [runButton, formButton('Cancel', { onclick: () => dialog.close() })],
     submitOnEnter: true,
+    cancelsWork: true,
     onClose() {
       if (isRunning) bridge.env.cancelAcquire().catch(reportUnexpected)
     },

@@ -106,6 +106,7 @@ test('a nested confirmation can veto closing, and Escape closes only the topmost
 test('a busy dialog cannot be submitted again or dismissed, and is usable after the work fails', async () => {
   await page.evaluate(() => {
     openTestDialog({ submitOnEnter: true })
+    testDialog.parts.footer.append(formButton('Cancel'))
     const work = () =>
       new Promise((_, reject) => {
         window.failWork = () => reject(new Error('refused'))
@@ -120,8 +121,12 @@ test('a busy dialog cannot be submitted again or dismissed, and is usable after 
   await page.keyboard.press('Escape')
   await page.mouse.click(5, 5)
   expect(await status()).toEqual(['saving…', null])
+  const lastButton = () => page.$eval('.dialog-buttons > :last-child', ({ textContent }) => textContent)
+  // It hides the work, but can't stop it.
+  expect(await lastButton()).toBe('Close')
   await page.evaluate(() => failWork())
   expect(await status()).toEqual(['refused', 'true'])
+  expect(await lastButton()).toBe('Cancel')
   await page.keyboard.press('Enter')
   expect((await state()).events).toEqual(['save'])
   await page.evaluate(() => testDialog.status.clear())

@@ -36,6 +36,8 @@ export interface DialogOptions {
   canClose?: () => boolean | Promise<boolean>
   /** Whether the dialog is doing work that Escape must not hide. `whileBusy` is included anyway. */
   isBusy?: () => boolean
+  /** Whether `onClose` cancels what `whileBusy` runs. Otherwise the Cancel button is named "Close" meanwhile. */
+  cancelsWork?: boolean
   /** Closes the dialog, without `canClose`. If it is already aborted, the dialog closes at once. */
   signal?: AbortSignal
   /** Runs once, however the dialog was closed. */
@@ -173,6 +175,8 @@ export function openModalDialog(options: DialogOptions): Dialog {
     const hadFocus = document.activeElement === button
     if (hadFocus) box.focus()
     button.disabled = true
+    const cancel = [...footer.children].find(({ textContent }) => textContent === 'Cancel')
+    if (cancel && !options.cancelsWork) cancel.textContent = 'Close'
     status.show(text)
     runningWork++
     try {
@@ -180,6 +184,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
     } finally {
       runningWork--
       button.disabled = false
+      if (cancel) cancel.textContent = 'Cancel'
       if (status.element.textContent === text) status.clear()
       if (hadFocus && document.activeElement === box) button.focus()
     }
