@@ -15,7 +15,8 @@ import {
   filesBindingField,
   filesBindingMethod,
   METHOD_PROPERTIES,
-  readDataBindings,
+  readFieldBindings,
+  readMethodBindings,
 } from '@tarn-forge/metadata-index/data-bindings'
 import { readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Location } from 'vscode-languageserver/node'
@@ -384,7 +385,7 @@ function relationOfBinding(
 ): Relation {
   if (!type) return 'certain'
   const readFile = (path: string) => readIndexedFile(workspace, path)
-  const binding = readDataBindings(workspace.index, text, readFile).find(
+  const binding = readMethodBindings(workspace.index, text, readFile).find(
     ({ at, name }) => at <= offset && offset < at + name.length,
   )
   if (!binding) return 'none'
@@ -446,7 +447,7 @@ export function findFieldReferences(
     isExcluded: exclusion.hasFile,
     *referencesIn(document, file) {
       const { text } = document
-      const bindings = readDataBindings(index, text, readFile, name).filter((binding) =>
+      const bindings = readFieldBindings(index, text, readFile, name).filter((binding) =>
         binding.tables.some((bound) => type.relationTo(bound) === 'certain'),
       )
       const bound = new Set(bindings.map(({ at }) => at))

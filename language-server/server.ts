@@ -66,7 +66,7 @@ export function startServer(connection: Connection): void {
   let workspaceFallbackRoot = ''
   let folderToIndex: { root: string; hasDatabase: boolean } | undefined
   /** Undefined while the index belongs to the client, which updates it. */
-  let updateIndex: ((paths: string[]) => Promise<void>) | undefined
+  let updateIndex: ((paths: string[]) => Promise<boolean>) | undefined
   let client: ClientCapabilities = {}
 
   const log = (text: string) => connection.console.log(`[xpp-ls] ${text}`)
@@ -120,7 +120,8 @@ export function startServer(connection: Connection): void {
         refreshLenses()
       }, reportFailure)
       if (client.workspace?.didChangeWatchedFiles?.dynamicRegistration) {
-        const watchers = [{ globPattern: '**/*.xml' }]
+        // A pattern for XML files would leave out the folders that are renamed.
+        const watchers = [{ globPattern: '**/*' }]
         connection.client.register(DidChangeWatchedFilesNotification.type, { watchers }).catch(reportFailure)
       }
     } catch (error) {
@@ -134,9 +135,12 @@ export function startServer(connection: Connection): void {
 
   function reindex(files: { uri: string }[]) {
     const paths = files.flatMap(({ uri }) => canonicalUriToFsPath(uri) ?? [])
-    updateIndex?.(paths).then(refreshLenses, (error) => {
-      if (!(error instanceof IndexCancelledError)) log(`cannot index the changed files: ${error}`)
-    })
+    updateIndex?.(paths).then(
+      (hasElements) => hasElements && refreshLenses(),
+      (error) => {
+        if (!(error instanceof IndexCancelledError)) log(`cannot index the changed files: ${error}`)
+      },
+    )
   }
 
   /** Asks the client to request the lenses again, because their counts depend on the index. */

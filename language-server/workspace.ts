@@ -4,10 +4,12 @@ import { blockThread } from '@tarn-forge/common/block-thread'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
+import { shareNextRun } from '@tarn-forge/common/task-queue'
 import {
   type IndexHandle,
   indexFiles,
   indexFolderTiered,
+  isElementFolder,
   isUpToDate,
   openIndex,
   openIndexForReading,
@@ -86,8 +88,11 @@ function attach(dbPath: string, fallbackRoot: string, openDocuments: OpenDocumen
 interface OwnIndex {
   workspace: WorkspaceIndex
   indexed: Promise<void>
-  /** Indexes files that have changed on disk, given by their absolute paths. */
-  update(paths: string[]): Promise<void>
+  /**
+   * Indexes files and folders that have changed on disk, given by their absolute paths. Returns whether there can be
+   * elements among them.
+   */
+  update(paths: string[]): Promise<boolean>
 }
 
 /** More files, such as those of another branch, are found by a scan that lets requests pass. */
@@ -113,19 +118,28 @@ export function openWorkspace(root: string, openDocuments: OpenDocuments): OwnIn
   const indexed = indexFolderTiered(index, root, { shouldStop: () => isClosed }).then(() => {
     workspace.complete = true
   })
+  const scan = shareNextRun(async () => {
+    await indexed
+    if (!isClosed) await reindexChangedAsync(index, root, undefined, undefined, () => isClosed)
+  })
   async function update(paths: string[]) {
-    if (paths.length > MAX_FILES_AT_ONCE) {
-      await indexed
-      await reindexChangedAsync(index, root, undefined, undefined, () => isClosed)
-    } else if (!isClosed) {
-      const changed = paths.flatMap((path) => {
-        const inRoot = relative(workspace.root, path)
-        // The path remains absolute on another drive.
-        return isAbsolute(inRoot) ? [] : inRoot.replaceAll('\\', '/')
-      })
-      const outdated = changed.filter((path) => !isUpToDate(index, workspace.root, path))
-      indexFiles(index, workspace.root, outdated)
+    if (isClosed) return false
+    const changed = paths.flatMap((path) => {
+      const inRoot = relative(workspace.root, path)
+      // The path remains absolute on another drive.
+      return isAbsolute(inRoot) ? [] : inRoot.replaceAll('\\', '/')
+    })
+    const files = changed.filter((path) => /\.xml$/i.test(path))
+    // Clients report a renamed folder without the files in it.
+    const hasFolder = () =>
+      changed.some((path) => !files.includes(path) && isElementFolder(index, workspace.root, path))
+    if (files.length > MAX_FILES_AT_ONCE || hasFolder()) {
+      await scan()
+      return true
     }
+    const outdated = files.filter((path) => !isUpToDate(index, workspace.root, path))
+    indexFiles(index, workspace.root, outdated)
+    return files.length > 0
   }
   return { workspace, indexed, update }
 }

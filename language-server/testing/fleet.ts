@@ -105,6 +105,7 @@ export const FLEET_BINDINGS: Record<string, string> = {
 <Design><Controls>
 ${control('<DataField>Rate</DataField>', 'Cars')}
 ${control('<DataField>Rate</DataField>', 'Others')}
+${control('<DataMethod>rate</DataMethod>', 'Cars')}
 ${control('<DataMethod>park</DataMethod>', 'Cars')}
 ${control('<DataMethod>age</DataMethod>', 'Cars')}
 ${control('<DataMethod>Show::color</DataMethod>', 'Cars')}

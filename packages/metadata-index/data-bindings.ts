@@ -101,12 +101,32 @@ function elementsWith({ db }: IndexHandle, conditions: string[], types: string[]
     .all(conditions.join(' AND '), ...values)
 }
 
-/** Returns the bindings in an element's text; with `name`, only those of the field or method with that name. */
-export function readDataBindings(
+/** Returns the bindings of the methods in an element's text. */
+export function readMethodBindings(index: IndexHandle, text: string, readFile: ReadFile): DataBinding[] {
+  return readBindings(index, text, readFile, (property) => METHOD_PROPERTIES.has(property))
+}
+
+/** Returns the bindings of the fields with that name in an element's text. */
+export function readFieldBindings(
   index: IndexHandle,
   text: string,
   readFile: ReadFile,
-  name: string | null = null,
+  field: string,
+): DataBinding[] {
+  const name = field.toLowerCase()
+  return readBindings(
+    index,
+    text,
+    readFile,
+    (property, value) => FIELD_PROPERTIES.has(property) && value.toLowerCase() === name,
+  )
+}
+
+function readBindings(
+  index: IndexHandle,
+  text: string,
+  readFile: ReadFile,
+  isWanted: (property: string, value: string) => boolean,
 ): DataBinding[] {
   const found: { name: string; at: number; property: string; container: OpenElement }[] = []
   const { sourceOf, tableOf, tables } = readSources(
@@ -114,8 +134,7 @@ export function readDataBindings(
     text,
     readFile,
     (property, value, container, at) => {
-      const isBinding = FIELD_PROPERTIES.has(property) || METHOD_PROPERTIES.has(property)
-      if (!isBinding || value === '' || (name !== null && value.toLowerCase() !== name.toLowerCase())) return
+      if (value === '' || !isWanted(property, value)) return
       found.push({ name: value, at: text.indexOf(value, text.indexOf('>', at)), property, container })
     },
   )

@@ -3,6 +3,7 @@ export {
   IndexCancelledError,
   indexFiles,
   indexFolderTiered,
+  isElementFolder,
   isUpToDate,
   reindexChangedAsync,
   type TieredIndexOptions,

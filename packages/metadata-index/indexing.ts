@@ -118,6 +118,16 @@ export function isUpToDate(index: IndexHandle, root: string, path: string): bool
   return stored?.size === now.size && stored.modified === now.mtimeMs && stored.changed === now.ctimeMs
 }
 
+/** Whether a path that was reported as changed is a folder that can have elements, or had some and was deleted. */
+export function isElementFolder({ db }: IndexHandle, root: string, path: string): boolean {
+  if (!path.split('/').every(isIndexedFolderName)) return false
+  if (statSync(resolve(root, path), { throwIfNoEntry: false })?.isDirectory()) return true
+  // A "0" is the character after the slash.
+  const below = `path > ? ${COLLATION} AND path < ? ${COLLATION}`
+  const select = db.prepare<string[]>(`SELECT 1 FROM folders WHERE path = ? ${COLLATION} OR (${below})`)
+  return select.get(path, `${path}/`, `${path}0`) !== undefined
+}
+
 /**
  * Reindexes the files at once, also while an index is being built. Returns their ids, with null for a file that is
  * missing or contains nothing to index.

@@ -1,7 +1,7 @@
 // Finds the elements that still use the old name of a renamed or deleted part of another element.
 import { join } from 'node:path'
 import { propertiesNaming } from '@tarn-forge/xml-metadata/designer/name-places'
-import { filesBindingField, filesRelatedBy, readDataBindings, tableAndDerived } from './data-bindings'
+import { filesBindingField, filesRelatedBy, readFieldBindings, tableAndDerived } from './data-bindings'
 import { readElementFile } from './element-file'
 import { type Element, readElement } from './element-xml'
 import { elementModelOfFile, isMicrosoftModel, listModels } from './models'
@@ -83,7 +83,7 @@ function findFieldUses(index: IndexHandle, table: string, field: string): Member
   const isBound = (text: string, type: string) =>
     // The data sources of a form list their fields, so a form over the table that has the name uses the field.
     type === 'AxForm' ||
-    readDataBindings(index, text, (path) => readFile(index, path), field).some((binding) =>
+    readFieldBindings(index, text, (path) => readFile(index, path), field).some((binding) =>
       binding.tables.some((bound) => tables.some((name) => isSame(name, bound))),
     )
   // The table's relations to itself are renamed with the field.
