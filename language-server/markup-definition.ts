@@ -2,6 +2,7 @@ import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
 import { METHOD_PROPERTIES, tableOfDataSource } from '@tarn-forge/metadata-index/data-bindings'
 import { type Element, type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
+import { namedElementTypes } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
 import { type MarkupProperty, propertyAt } from './markup-property'
 import {
@@ -16,7 +17,7 @@ import {
 } from './members'
 import { elementsNamed } from './named-elements'
 import type { OpenDocument } from './parsed-documents'
-import { namedElementTypes, namedPart, type PartReference } from './property-references'
+import { namedPart, type PartReference } from './property-references'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 /** A property in the XML of an open element. */

@@ -3,6 +3,7 @@ import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members
 import { candidateFilesForExtensionOf, findElements } from '@tarn-forge/metadata-index'
 import type { Element, ElementPart } from '@tarn-forge/metadata-index/element-xml'
 import { parseParameters, readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
+import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { declaredNames } from './code-position'
@@ -53,7 +54,8 @@ export interface OwnType {
 /** Deeper than any real hierarchy of classes. */
 const MAX_EXTENDS_HOPS = 8
 const MAX_EXTENSIONS = 200
-export const RECORD_TYPES = ['AxTable', 'AxView', 'AxMap', 'AxDataEntityView']
+
+export { RECORD_TYPES }
 /** The types of elements that X++ can name. Forms, queries and others are named only by intrinsic functions. */
 export const XPP_TYPES = ['AxClass', 'AxEnum', 'AxEdt', ...RECORD_TYPES]
 /** The type that declares the members of every record. */

@@ -118,6 +118,8 @@ export interface IndexWorkerMethods {
     args: { kind: MemberKind; owner: string; name: string }
     result: MemberUses
   }
+  /** The elements that name this one. The list is cut off for names that are very common. */
+  elementUses: { args: { type: string; name: string }; result: MemberUses }
   /** In the filter language. */
   searchQuery: { args: { search?: string; limit?: number }; result: MetadataSearchReply }
   modelGraph: { args: object; result: ModelGraphReply }

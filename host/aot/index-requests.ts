@@ -8,6 +8,7 @@ import {
   checkpointWal,
   discoverTests,
   findElements,
+  findElementUses,
   findEventHandlers,
   findMemberUses,
   findMethods,
@@ -178,6 +179,10 @@ export function createIndexRequests({
       return { hits: searchSources(requireIndex(), search, options), partial: isPartial() }
     },
     memberUses: (args) => ({ ...LASTING_QUERIES.memberUses(requireIndex(), args), partial: isPartial() }),
+    elementUses: ({ type, name }) => ({
+      uses: findElementUses(requireIndex(), type, name),
+      partial: isPartial(),
+    }),
     searchQuery: ({ search = '', limit }) => {
       const index = requireIndex()
       try {

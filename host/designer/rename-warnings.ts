@@ -6,9 +6,8 @@ import type { RenamedNode } from '@tarn-forge/xml-metadata/designer/names'
 import { type DesignerSession, renamedNodes } from '@tarn-forge/xml-metadata/designer/session'
 import { isNode, textOf, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import type { ElementLookups } from './element-designer'
+import { nameUses } from './name-uses'
 
-/** The message names this many elements, and counts the rest. */
-const MAX_NAMED = 10
 /** The user waits for the lookups, and a deleted tab page can have a hundred controls. The next edits look up the rest. */
 const MAX_LOOKUPS = 20
 
@@ -72,13 +71,11 @@ export function createRenameWarnings(
         const message = `${part} may still be used elsewhere: the index isn't complete yet.`
         return { severity: 'warning', code: 'old-name-unchecked', message }
       }
-      const named = uses.slice(0, MAX_NAMED).map(describeUse).join(', ')
-      const more = uses.length > MAX_NAMED ? ` and ${uses.length - MAX_NAMED} more` : ''
-      const others = found.partial ? `${more}, and maybe others: the index isn't complete yet` : more
+      const users = nameUses({ uses, partial: found.partial })
       const issue = { severity: 'warning', code: 'old-name-in-use' } as const
       if (newName === undefined)
-        return { ...issue, message: `${part} was deleted, but is still used by ${named}${others}.` }
-      const message = `${part} is now "${newName}", but the old name is still used by ${named}${others}.`
+        return { ...issue, message: `${part} was deleted, but is still used by ${users}.` }
+      const message = `${part} is now "${newName}", but the old name is still used by ${users}.`
       return { ...issue, message, nodeId, propertyKey: 'Name' }
     })
   }
@@ -91,9 +88,4 @@ function methodNames(code: XmlValue | undefined): string[] {
       return tag === 'Method' && isNode(child) ? textOf(child.Name) : methodNames(child)
     }),
   )
-}
-
-function describeUse({ type, name, methods }: MemberUse): string {
-  const element = `${type.replace(/^Ax/, '')} ${name}`
-  return methods.length > 0 ? `${element} (${methods.join(', ')})` : element
 }

@@ -143,6 +143,8 @@ export type ElementOpResult = Result<
   {
     /** After a rename: the new file, relative to the metadata root, with "/". */
     newPath?: string
+    /** After a rename, a clause about the elements that still use the old name; absent if none does. */
+    oldNameUses?: string
     trashed?: true
     /** The number of project references that were renamed or removed. */
     refsUpdated: number

@@ -1,3 +1,4 @@
+export { findElementUses } from './element-uses'
 export {
   BATCH_MS,
   IndexCancelledError,

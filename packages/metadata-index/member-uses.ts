@@ -164,7 +164,7 @@ function filesNamed(index: IndexHandle, names: string[]): string[] {
 }
 
 /** Returns the files whose code has a word of each group. */
-function filesWithCode({ db }: IndexHandle, groups: string[][]): string[] {
+export function filesWithCode({ db }: IndexHandle, groups: string[][]): string[] {
   const hasWord = `id IN (SELECT s.file_id FROM source_words CROSS JOIN source_slices s ON s.id = source_words.rowid
     WHERE source_words MATCH ?)`
   return db
@@ -176,7 +176,7 @@ function filesWithCode({ db }: IndexHandle, groups: string[][]): string[] {
 }
 
 /** Reads the files, those of the user's own models first. `methodsIn` returns null for a file without a use. */
-function collectUses(
+export function collectUses(
   index: IndexHandle,
   files: string[],
   methodsIn: (path: string, text: string, element: Element) => string[] | null,
@@ -209,7 +209,7 @@ function readFile(index: IndexHandle, path: string): string | null {
 }
 
 /** Returns the names of the methods, or "classDeclaration", whose code passes the test. */
-function methodsWith({ declaration, methods }: Element, test: (code: string) => boolean): string[] {
+export function methodsWith({ declaration, methods }: Element, test: (code: string) => boolean): string[] {
   const sources = [{ name: 'classDeclaration', source: declaration ?? '' }, ...methods]
   return [...new Set(sources.flatMap(({ name, source }) => (test(withoutComments(source)) ? name : [])))]
 }
@@ -273,7 +273,7 @@ function occursFrom(global: RegExp, text: string, from: number): number {
 }
 
 /** Other names occur only in damaged files, and can't be used in code. */
-function isIdentifier(name: string): boolean {
+export function isIdentifier(name: string): boolean {
   return /^\w+$/.test(name)
 }
 

@@ -1,5 +1,6 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { nodesOf } from './metadata-record'
+import { RECORD_TYPES } from './named-elements'
 import { isChildTag, isNode, parseXml, textOf, type XmlNode, type XmlValue } from './object-tree'
 import { rootOf } from './write-xml'
 
@@ -16,7 +17,6 @@ export interface NewParts {
   references: ElementReference[]
 }
 
-const RECORD_TYPES = ['AxTable', 'AxView', 'AxDataEntityView', 'AxMap']
 const STARTED_TYPES = ['AxForm', 'AxClass', 'AxReport']
 const MENU_ITEM_TYPES = ['AxMenuItemDisplay', 'AxMenuItemAction', 'AxMenuItemOutput']
 

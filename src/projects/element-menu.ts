@@ -114,7 +114,7 @@ async function renameProjectElement(
   await reportElementOp(
     name,
     projects.renameElement({ ...element, newName }).catch(refuseWithReason),
-    `${name} renamed to ${newName} — uses of the old name in code and metadata were not changed`,
+    `${name} renamed to ${newName}`,
   )
 }
 
@@ -140,11 +140,12 @@ async function deleteProjectElement(
 
 const refuseWithReason = (error: unknown) => refuse(messageOf(error))
 
-/** The message also names the projects that still list the element. */
+/** The message also names the projects that still list the element, and what still uses the old name. */
 async function reportElementOp(name: string, request: Promise<ElementOpResult>, successText: string) {
   const result = await request
-  const { unchangedIn = [], notWritten = [] } = result.ok ? result : {}
+  const { oldNameUses, unchangedIn = [], notWritten = [] } = result.ok ? result : {}
   const texts = [successText]
+  if (oldNameUses) texts.push(oldNameUses)
   if (unchangedIn.length > 0) texts.push(`Visual Studio still lists ${name} in ${projectNames(unchangedIn)}`)
   if (notWritten.length > 0)
     texts.push(

@@ -95,6 +95,7 @@ function setUp(
     findOtherModelCopy: async () => null,
     findElements,
     mutationUnavailable: () => undefined,
+    findUses: async () => ({ uses: [], partial: false }),
     findNamesake: (wanted) => findNamesake({ getAotRoot: () => root, aotIndexRequest }, wanted),
     trash: async (path) => renameSync(path, join(bin, 'trashed')),
     reindexFiles: () => Promise.reject(new Error('index not ready')),
@@ -108,6 +109,17 @@ function setUp(
   const read = (...path: string[]) => readFileSync(join(...path), 'utf8')
   return { ops, root, workspace, bin, read, ...spies }
 }
+
+test('a rename reports what still uses the old name', async () => {
+  const uses = [
+    { type: 'AxClass', name: 'Foo', methods: ['clone'] },
+    { type: 'AxTable', name: 'Foo', methods: [] },
+  ]
+  const { ops } = setUp({ findUses: async () => ({ uses, partial: false }) })
+  expect(await ops.renameElement({ ...FOO, newName: 'Bar' })).toMatchObject({
+    oldNameUses: 'the old name is still used by Class Bar (clone), Table Foo',
+  })
+})
 
 test('a rename changes the file name, Name, the declaration and the projects, and nothing else', async () => {
   const { ops, root, workspace, read, broadcast, reportFileChanges } = setUp()

@@ -6,7 +6,9 @@ import { checkIdentifier, sameName } from '@tarn-forge/common/model-rules'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { validateName } from '@tarn-forge/common/validate-name'
+import type { IndexElementRow, MemberUse, MemberUses } from '@tarn-forge/metadata-index/rows'
 import type { Router } from '../../bridge/router'
+import { nameUses } from '../../designer/name-uses'
 import type { ChangeFiles } from '../../disk/change-files'
 import { type FileOperation, runFileOperation } from '../../disk/file-operation'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
@@ -29,6 +31,8 @@ import {
 export interface ElementOpsDependencies extends GateDependencies, RewriteDependencies {
   changeFiles: ChangeFiles
   findNamesake: FindNamesake
+  /** The elements that name this one. */
+  findUses(element: { type: string; name: string }): Promise<MemberUses>
   trash(path: string): Promise<void>
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
@@ -83,7 +87,10 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     if (existsSync(target)) return fileExists
     await checkNewName(deps.findNamesake, { type: element.type, name: newName, model: element.model })
 
-    const planRewrites = await prepareRewrites(gated, newName)
+    const [planRewrites, oldNameUses] = await Promise.all([
+      prepareRewrites(gated, newName),
+      describeOldNameUses(element, newName),
+    ])
     return deps.changeFiles(async () => {
       // Read only now, because a save may just have replaced it.
       const text = await readTextFileVerbatim(absPath)
@@ -124,8 +131,22 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
         throw error
       }
       deps.broadcast('projects:changed', { kind: 'element-rename' })
-      return { ok: true, newPath, ...projects }
+      return { ok: true, newPath, ...(oldNameUses && { oldNameUses }), ...projects }
     })
+  }
+
+  /** Call this before the rename, because the index needs some time to follow it. */
+  async function describeOldNameUses({ type, name }: IndexElementRow, newName: string) {
+    try {
+      const { uses, partial } = await deps.findUses({ type, name })
+      const isItself = (use: MemberUse) => use.type === type && sameName(use.name, name)
+      const after = uses.map((use) => (isItself(use) ? { ...use, name: newName } : use))
+      if (after.length > 0) return `the old name is still used by ${nameUses({ uses: after, partial })}`
+      return partial ? "the old name may still be used: the index isn't complete yet" : undefined
+    } catch (error) {
+      deps.log(`the uses of ${name} can't be listed: ${messageOf(error)}`)
+      return undefined
+    }
   }
 
   async function remove(request: ElementDeleteRequest): Promise<ElementOpResult> {

@@ -37,6 +37,7 @@ export function startElementOpsService(
         mutationUnavailable: () =>
           openContext.current().environment.kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
         findNamesake: (wanted) => findNamesake(deps, wanted),
+        findUses: (element) => deps.aotIndexRequest('elementUses', element),
         trash: shell.moveToRecycleBin,
         reindexFiles: deps.reindexFiles,
         reindexAll: deps.reindexAot,

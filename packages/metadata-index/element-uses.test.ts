@@ -1,0 +1,66 @@
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, test } from 'vitest'
+import { findElementUses } from './element-uses'
+import { indexFolderTiered } from './indexing'
+import { openIndex } from './store'
+
+const element = (type: string, name: string, content = '') => ({
+  [`Fleet/Fleet/${type}/${name}.xml`]: `<${type}>\n<Name>${name}</Name>\n${content}\n</${type}>`,
+})
+const code = (declaration: string, ...sources: string[]) =>
+  `<SourceCode><Declaration><![CDATA[${declaration}]]></Declaration><Methods>${sources
+    .map((source, at) => `<Method><Name>m${at}</Name><Source><![CDATA[${source}]]></Source></Method>`)
+    .join('')}</Methods></SourceCode>`
+const field = (name: string, properties: string) =>
+  `<Fields><AxTableField><Name>${name}</Name>${properties}</AxTableField></Fields>`
+
+const FILES = {
+  ...element('AxEnum', 'Status', '<EnumValues><AxEnumValue><Name>Status</Name></AxEnumValue></EnumValues>'),
+  ...element('AxTable', 'Trip', field('Status', '<EnumType>Status</EnumType>')),
+  ...element('AxTable', 'Other', field('Status', '<ExtendedDataType>Status</ExtendedDataType>')),
+  ...element('AxEnumExtension', 'Status.Fleet'),
+  ...element(
+    'AxClass',
+    'Reader',
+    code('class Reader { Status status; }', 'return Status::Open;', 'trip.Status = status; // Status::Open'),
+  ),
+  ...element(
+    'AxClass',
+    'Sorter',
+    code('class Sorter {}', 'select trip order by Status asc;', 'info("Status::A");'),
+  ),
+  ...element(
+    'AxTable',
+    'Car',
+    code(
+      'public class Car extends common {}',
+      'static Car find() { Car car; select car; return car; }',
+      'void insert() { super(); }',
+    ),
+  ),
+  ...element(
+    'AxForm',
+    'Cars',
+    '<DataSources><AxFormDataSource><Name>Car</Name><Table>car</Table></AxFormDataSource></DataSources>',
+  ),
+  ...element(
+    'AxClass',
+    'Van',
+    code('class Van extends Car {}', 'select count(RecId) from Car;', 'car.drive();'),
+  ),
+  ...element('AxMenuItemDisplay', 'Cars', '<Object>Cars</Object>'),
+  ...element('AxMenuItemAction', 'Run', '<Object>Cars</Object><ObjectType>Class</ObjectType>'),
+  ...element('AxClass', 'Lonely', code('public final class Lonely {}', 'this.lonely();')),
+}
+
+test.each([
+  ['AxEnum', 'status', ['Reader classDeclaration m0', 'Status.Fleet', 'Trip']],
+  ['AxTable', 'Car', ['Car m0', 'Cars', 'Van classDeclaration m0']],
+  ['AxForm', 'Cars', ['Cars']],
+  ['AxClass', 'Lonely', []],
+])('finds what uses the %s %s', async (type, name, expected) => {
+  const index = openIndex()
+  await indexFolderTiered(index, tempFolder(FILES))
+  const uses = findElementUses(index, type, name)
+  expect(uses.map(({ name, methods }) => `${name} ${methods.join(' ')}`.trim()).sort()).toEqual(expected)
+})

@@ -1,0 +1,106 @@
+// Finds the elements that name another one, and so still have its old name after a rename.
+import { canNameElement, namedElementTypes, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
+import { contentEnd, type ElementSpan, scanXml, XmlError } from '@tarn-forge/xml-metadata/scan-xml'
+import { collectUses, filesWithCode, isIdentifier, methodsWith } from './member-uses'
+import { propertyWord } from './property-words'
+import type { MemberUse } from './rows'
+import { phrase } from './sql'
+import type { IndexHandle } from './store'
+
+/**
+ * Returns the elements whose code or properties name an element, and its extensions. The element itself is among them if
+ * its own code has the name elsewhere than in the class header.
+ */
+export function findElementUses(index: IndexHandle, type: string, name: string): MemberUse[] {
+  if (!isIdentifier(name)) return []
+  const naming = new Set(filesWithProperty(index, type, name))
+  const isInCode = codeMatcher(type, name)
+  const extensionStart = `${name}.`.toLowerCase()
+  const files = [...filesWithCode(index, [[name]]), ...naming, ...extensionFiles(index, type, name)]
+  return collectUses(index, files, (path, text, element) => {
+    const methods = methodsWith(element, isInCode)
+    const isExtension = element.name.toLowerCase().startsWith(extensionStart)
+    return methods.length > 0 || isExtension || (naming.has(path) && hasProperty(text, type, name))
+      ? methods
+      : null
+  })
+}
+
+/** Returns a function that tells whether code names the element, and not a variable, field or method of that name. */
+function codeMatcher(type: string, name: string): (code: string) => boolean {
+  const anywhere = new RegExp(
+    [
+      `\\b${name}\\s*::`,
+      `\\b\\w+(?:Str|Num)\\s*\\(\\s*${name}\\b`, // tableNum(X), formControlStr(X, Ok)
+      `\\b(?:new|extends|implements|is|as)\\s+${name}\\b`,
+      `\\bimplements\\s[\\w\\s,]{0,1000}\\b${name}\\b`,
+      // The type of a variable, parameter or method.
+      `(?<![\\w.]|\\b(?:class|interface)\\s+)${name}\\s+(?!(?:asc|desc|extends|implements)\\b)\\w+\\s*[;,=()[]`,
+    ].join('|'),
+    'i',
+  )
+  // A query can name the table itself; most name a variable, in another letter case.
+  const queried = new RegExp(`\\b(?:from|join|select|firstonly|delete_from|update_recordset)\\s+${name}\\b`)
+  const isRecord = RECORD_TYPES.includes(type)
+  return (code) => anywhere.test(code) || (isRecord && queried.test(code))
+}
+
+/** Returns the files that have the name in a property that can name an element of this type. */
+function filesWithProperty({ db }: IndexHandle, type: string, name: string): string[] {
+  const termAfter = db
+    .prepare<[string], string>('SELECT term FROM property_vocabulary WHERE term > ? ORDER BY term LIMIT 1')
+    .pluck()
+  const words: string[] = []
+  for (let term = termAfter.get(''); term; ) {
+    const property = term.replace(/=.*/, '')
+    if (canNameElement(property, type)) words.push(phrase(propertyWord(property, name)))
+    // ">" is the character after "=".
+    term = termAfter.get(`${property}>`)
+  }
+  if (words.length === 0) return []
+  return db
+    .prepare<[string], string>(
+      `SELECT file_path FROM property_words CROSS JOIN elements e ON e.id = property_words.rowid
+       WHERE property_words MATCH ?`,
+    )
+    .pluck()
+    .all(words.join(' OR '))
+}
+
+function extensionFiles({ db }: IndexHandle, type: string, name: string): string[] {
+  return (
+    db
+      .prepare<string[], string>('SELECT file_path FROM elements WHERE type = ? AND name > ? AND name < ?')
+      .pluck()
+      // A slash is the character after the dot.
+      .all(`${type}Extension`, `${name}.`, `${name}/`)
+  )
+}
+
+function hasProperty(text: string, type: string, name: string): boolean {
+  const textIn = (span: ElementSpan) =>
+    span.children.length === 0 && !span.selfClosed ? text.slice(span.openEnd, contentEnd(text, span)) : ''
+  const toPlace = ({ tag, children }: ElementSpan) => ({
+    tag,
+    valueOf(property: string) {
+      const found = children.find((child) => child.tag === property)
+      return found ? textIn(found) : ''
+    },
+  })
+  const wanted = name.toLowerCase()
+  function isNamedIn(path: ElementSpan[]): boolean {
+    return path[0]!.children.some((child) => {
+      if (child.children.length > 0) return isNamedIn([child, ...path])
+      if (textIn(child).trim().toLowerCase() !== wanted) return false
+      // The root's own name is no reference.
+      if (child.tag === 'Name' && path.length === 1) return false
+      return namedElementTypes({ name: child.tag, path: path.map(toPlace) })?.includes(type) === true
+    })
+  }
+  try {
+    return isNamedIn([scanXml(text)])
+  } catch (error) {
+    if (error instanceof XmlError) return false
+    throw error
+  }
+}
