@@ -39,15 +39,17 @@ export function compareProblems(a: Problem, b: Problem): number {
   return a.severity - b.severity || (a.line ?? 0) - (b.line ?? 0) || (a.column ?? 0) - (b.column ?? 0)
 }
 
-/** Leaves out what the language server has found, too: a problem of the same severity in the same line. */
-export function withoutLive(found: Problem[], live: readonly Problem[]): Problem[] {
-  const unmatched = [...live]
-  return found.filter(({ line, severity }) => {
-    const same = unmatched.findIndex((other) => other.line === line && other.severity === severity)
+/** Leaves out what both the language server and a build have found: a problem of the same severity in the same line. */
+export function withoutSame(problems: Problem[], others: readonly Problem[]): Problem[] {
+  const unmatched = [...others]
+  return problems.filter((problem) => {
+    const same = unmatched.findIndex((other) => isSame(problem, other))
     if (same >= 0) unmatched.splice(same, 1)
     return same < 0
   })
 }
+
+export const isSame = (a: Problem, b: Problem): boolean => a.line === b.line && a.severity === b.severity
 
 export function countProblems(problems: Problem[]): ProblemCounts {
   const errors = problems.filter(({ severity }) => severity === 1).length

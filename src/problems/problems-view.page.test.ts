@@ -157,17 +157,19 @@ test('F8 follows the list, in which a finding is listed once and moves with its 
   await build([
     { severity: 'warning', message: 'late', file: one, line: 2 },
     { severity: 'error', message: 'live, too', file: one, line: 8, column: 5 },
+    { severity: 'error', message: 'live as well', file: one, line: 9, column: 5 },
     { severity: 'error', message: 'bad', file: two, line: 3 },
     { severity: 'error', message: 'no file' },
   ])
-  expect([await next(), await next()]).toEqual([`${one},8,5`, `${one},2,`])
-  await publish('a/One.xpp', [7, 1, 'wrong'])
-  expect(await summary()).toBe('3 errors, 1 warning')
-  expect([await next(), await next(), await next(), await next(-1)]).toEqual([
+  expect(await next()).toBe(`${one},8,5`)
+  await publish('a/One.xpp', [7, 1, 'wrong'], [8, 1, 'wrong'])
+  expect(await summary()).toBe('4 errors, 1 warning')
+  expect([await next(), await next(), await next(), await next(), await next(-1)]).toEqual([
+    `${one},9,5`,
+    `${one},2,`,
     `${two},3,`,
     `${one},8,5`,
-    `${one},2,`,
-    `${one},8,5`,
+    `${two},3,`,
   ])
   await page.evaluate((uri) => {
     window.addedLines = 3
@@ -234,4 +236,21 @@ test('a long list creates its rows when they are scrolled into view or reached b
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
   expect(await page.evaluate(() => opened)).toEqual([['build', 'Z.xml', 2000, null, true]])
+})
+
+test('the second click hits the same row, although other files have equal rows', async () => {
+  const files = ['One', 'Two', 'Three'].map((name) => `file:///c%3A/aot/a/${name}.xpp`)
+  await build(files.map((file) => ({ severity: 'error', message: 'bad', file, line: 8 })))
+  const row = (await page.$$('.problem'))[1]!
+  const { x, y } = await row.clickablePoint()
+  await page.mouse.click(x, y)
+  // The first click has opened the file, where the language server finds more.
+  await publish('a/Three.xpp', [7, 1, 'bad'], [1, 2, 'odd'])
+  await publish('a/Two.xpp', [1, 2, 'odd'])
+  await page.mouse.click(x, y)
+  const three = 'file:///c%3A/aot/a/Three.xpp'
+  expect(await page.evaluate(() => opened)).toEqual([
+    ['build', three, 8, null, false],
+    [three, 8, 5, false],
+  ])
 })

@@ -10,7 +10,7 @@ import { normalizeUri } from '../editor/file-uri'
 import type { MovedLines } from '../editor/moved-lines'
 import { uriLabelParts } from '../editor/uri-label'
 import { fileRow } from '../widgets/file-row'
-import { createPointedRowKeeper } from '../widgets/keep-pointed-row'
+import { createPointedRowKeeper, findEqualRow } from '../widgets/keep-pointed-row'
 import { opensDocument } from '../widgets/open-row'
 import { rowGroup, rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
@@ -18,6 +18,7 @@ import {
   addCounts,
   compareProblems,
   countProblems,
+  isSame,
   locationText,
   type Problem,
   type ProblemCounts,
@@ -26,7 +27,7 @@ import {
   problemText,
   sortProblems,
   summaryText,
-  withoutLive,
+  withoutSame,
 } from './problem'
 
 interface ProblemsHost {
@@ -73,8 +74,10 @@ interface BuildGroup {
   uri: string
   file: string
   /** As the build has reported them. */
-  found: Problem[]
-  /** In display order, with their present lines, and without those that the language server reports. */
+  found: BuildDiagnostic[]
+  /** In display order, with their present lines. */
+  located: Problem[]
+  /** Those that are listed here, because the language server doesn't report them. */
   problems: Problem[]
   element: HTMLElement
 }
@@ -138,7 +141,7 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
   }
 
   function update(change: () => void) {
-    keepPointedRow(() => keepRowFocus(list, change))
+    keepPointedRow(() => keepRowFocus(list, change, (row) => findEqualRow(list, row)))
     const counts = [...documents, ...buildGroups]
       .map(({ problems }) => countProblems(problems))
       .reduce(addCounts, countProblems([]))
@@ -180,8 +183,8 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
   function showBuild(diagnostics: BuildDiagnostic[], newTasks: BuildTask[]) {
     const isEnvironment = ({ scope }: BuildDiagnostic) => scope === 'environment'
     const environment = diagnostics.filter(isEnvironment).map(problemOfBuild)
-    const counted = diagnostics.filter((diagnostic) => !isEnvironment(diagnostic)).map(problemOfBuild)
-    const former = buildGroups
+    const counted = diagnostics.filter((diagnostic) => !isEnvironment(diagnostic))
+    const former = new Map(buildGroups.map((group) => [group.file, group]))
 
     const byFile = Map.groupBy(counted, ({ file }) => file || NO_LOCATION)
     buildList.replaceChildren()
@@ -190,14 +193,27 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     buildGroups = [...byFile]
       .sort(([a], [b]) => compare(a, b))
       .map(([file, found]) => {
-        const group: BuildGroup = { uri: normalizeUri(file), file, found, problems: [], element: h('div') }
+        const known = former.get(file)
+        // A save usually changes the findings of one file, and the list can be long.
+        if (known?.found.length === found.length && known.found.every((one, at) => one === found[at])) {
+          buildList.append(known.element)
+          return known
+        }
+        const group: BuildGroup = {
+          uri: normalizeUri(file),
+          file,
+          found,
+          located: [],
+          problems: [],
+          element: h('div'),
+        }
         buildList.append(group.element)
         fillBuildGroup(group, eagerRows)
         eagerRows -= found.length
         return group
       })
     const marked = new Set(buildGroups.map(({ uri }) => uri))
-    for (const { uri } of former) if (!marked.has(uri)) host.markBuildProblems(uri, [])
+    for (const { uri } of former.values()) if (!marked.has(uri)) host.markBuildProblems(uri, [])
     if (environment.length > 0) buildList.append(environmentGroup(environment))
     tasks = newTasks
     showTasks()
@@ -210,7 +226,10 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
   function fillBuildGroup(group: BuildGroup, eagerRows: number) {
     const { uri, file, found } = group
     const live = documents.find((document) => document.uri === uri)?.problems ?? []
-    group.problems = withoutLive(sortProblems(found.map(host.movedLines.atPresentLine)), live)
+    group.located = sortProblems(
+      found.map((diagnostic) => host.movedLines.atPresentLine(problemOfBuild(diagnostic))),
+    )
+    group.problems = withoutSame(group.located, live)
     const open: OpenProblem = (problem, takesFocus) =>
       void openProblem({ isOfBuild: true, order: [file], problem }, takesFocus)
     group.element.replaceChildren(
@@ -224,22 +243,32 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     taskList.replaceChildren(...(tasks.length > 0 ? [sectionRow('TASKS'), ...rows] : []))
   }
 
+  /**
+   * What the language server reports as soon as a file is open keeps its place among the findings of the build. Otherwise
+   * the rest of a file would come only after all others.
+   */
   async function openNext(step: 1 | -1) {
+    const builtIn = (uri: string) =>
+      buildGroups.filter((group) => group.uri === uri).flatMap(({ located }) => located)
     const all = [
-      ...documents.flatMap(({ order, problems }) =>
-        problems.map((problem) => ({ isOfBuild: false, order, problem })),
+      ...documents.flatMap(({ uri, order, problems }) =>
+        withoutSame(problems, builtIn(uri)).map((problem) => ({ isOfBuild: false, order, problem })),
       ),
-      ...buildGroups.flatMap(({ file, problems }) =>
-        problems.map((problem) => ({ isOfBuild: true, order: [file], problem })),
+      ...buildGroups.flatMap(({ file, located }) =>
+        located.map((problem) => ({ isOfBuild: true, order: [file], problem })),
       ),
     ].filter(({ problem }) => problem.file)
     const inOrder = step > 0 ? all : all.reverse()
-    const last = lastOpened && {
-      ...lastOpened,
-      problem: { ...lastOpened.problem, line: lastOpened.currentLine() },
-    }
+    const last = lastOpened && placeOf(lastOpened)
     const next = inOrder.find((place) => last && comparePlaces(place, last) * step > 0) ?? inOrder[0]
     if (next) await openProblem(next, true)
+  }
+
+  function placeOf({ currentLine, ...place }: OpenedProblem): Place {
+    const problem = { ...place.problem, line: currentLine() }
+    const group = buildGroups.find(({ uri }) => uri === normalizeUri(problem.file ?? ''))
+    const built = place.isOfBuild ? undefined : group?.located.find((other) => isSame(other, problem))
+    return built ? { isOfBuild: true, order: [group!.file], problem: built } : { ...place, problem }
   }
 
   function openProblem(place: Omit<OpenedProblem, 'currentLine'>, takesFocus: boolean) {
@@ -309,7 +338,11 @@ function environmentGroup(problems: Problem[]): HTMLElement {
 
 function problemRow(problem: Problem, open?: (takesFocus: boolean) => void): HTMLElement {
   const text = problemText(problem)
-  return row(ICONS[problem.severity] ?? HINT, text, text, locationText(problem), open)
+  const element = row(ICONS[problem.severity] ?? HINT, text, text, locationText(problem), open)
+  // A finding of the build moves to the document's rows when the language server reports it, too.
+  const { file = '', severity, line = 0 } = problem
+  element.dataset.item = `${severity} ${normalizeUri(file)} ${line}`
+  return element
 }
 
 // Cloned, since a list may have thousands of rows and building each from nothing takes twice as long.

@@ -18,7 +18,7 @@ export function createPointedRowKeeper(list: HTMLElement, rowSelector: string): 
     if (!pointed) return change()
     const { top } = pointed.getBoundingClientRect()
     change()
-    const row = pointed.isConnected ? pointed : findEqualRow(pointed)
+    const row = pointed.isConnected ? pointed : findEqualRow(list, pointed)
     if (!row) return
     const offset = row.getBoundingClientRect().top - top
     if (offset === 0) return
@@ -29,12 +29,17 @@ export function createPointedRowKeeper(list: HTMLElement, rowSelector: string): 
     grow(below, scrollTop + list.clientHeight - contentHeight)
     list.scrollTop = Math.max(0, scrollTop)
   }
+}
 
-  /** A change can replace a row by one with the same text. */
-  function findEqualRow({ title, textContent }: HTMLElement) {
-    const rows = [...list.querySelectorAll<HTMLElement>(rowSelector)]
-    return rows.find((row) => row.title === title && row.textContent === textContent)
-  }
+/** Finds the row that has replaced another one: of those with the same `data-item`, preferably one with its text. */
+export function findEqualRow(
+  list: HTMLElement,
+  { textContent, dataset }: HTMLElement,
+): HTMLElement | undefined {
+  const rows = [...list.querySelectorAll<HTMLElement>('[data-item]')].filter(
+    (row) => row.dataset.item === dataset.item,
+  )
+  return rows.find((row) => row.textContent === textContent) ?? rows[0]
 }
 
 function grow(space: HTMLElement, pixels: number) {

@@ -65,14 +65,26 @@ export function rowIndexForKey(
   return target === undefined ? undefined : Math.max(0, Math.min(target, count - 1))
 }
 
-/** Runs a change that may replace rows; if the focused row is removed, the row at its index is focused. */
-export function keepRowFocus(list: HTMLElement, change: () => void): void {
+/**
+ * Runs a change that may replace rows. If the focused row is removed, the one that `findAgain` returns for it is focused,
+ * or else the row at its index.
+ */
+export function keepRowFocus(
+  list: HTMLElement,
+  change: () => void,
+  findAgain: (row: HTMLElement) => HTMLElement | undefined = () => undefined,
+): void {
   const focused = document.activeElement
   const index = list.contains(focused) ? rowsOf(list).indexOf(focused as HTMLElement) : -1
   change()
-  if (index < 0 || focused?.isConnected) return
+  if (index < 0 || document.activeElement === focused) return
   const rows = rowsOf(list)
-  const next = rows[Math.min(index, rows.length - 1)] ?? list
+  // A row that was moved is still there, but without the focus.
+  const next =
+    rows.find((row) => row === focused) ??
+    findAgain(focused as HTMLElement) ??
+    rows[Math.min(index, rows.length - 1)] ??
+    list
   next.focus({ preventScroll: true })
 }
 
