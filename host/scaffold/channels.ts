@@ -39,8 +39,9 @@ export interface MissingReference {
 
 /** Something of the target that an extension can refer to. */
 export interface ExtensibleMember {
-  /** The name of a delegate or event, or the signature of a method. */
   name: string
+  /** Only for a method that can be wrapped. */
+  signature?: string
   /** The element that declares it; "" for an event that the platform raises. */
   declaredBy: string
 }

@@ -131,17 +131,14 @@ export function listEvents(kind: ExtensionTargetKind, methods: readonly TargetMe
   ]
 }
 
-/** Returns the signatures of the methods that can be wrapped. */
+/** Returns the methods that can be wrapped. */
 export function listWrappable(methods: readonly TargetMethod[]): ExtensibleMember[] {
   // An override comes before the method that it replaces.
   const byName = new Map(methods.toReversed().map((method) => [method.name.toLowerCase(), method]))
-  return [...byName.values()]
-    .toReversed()
-    .flatMap((method) =>
-      method.signature && !reasonNotToWrap(method)
-        ? { name: method.signature, declaredBy: method.declaredBy }
-        : [],
-    )
+  return [...byName.values()].toReversed().flatMap((method) => {
+    const { name, signature, declaredBy } = method
+    return signature && !reasonNotToWrap(method) ? { name, signature, declaredBy } : []
+  })
 }
 
 export function isDelegate({ modifiers }: TargetMethod): boolean {

@@ -311,8 +311,8 @@ test('of several elements with one name, the one that the model can extend is th
 test('only members that an extension can refer to are listed', async () => {
   const { list } = await startScaffold(null)
   expect(await list('cocWrapper', 'car')).toEqual([
-    { name: 'final void wash()', declaredBy: 'Car' },
-    { name: 'void stop()', declaredBy: 'Vehicle' },
+    { name: 'wash', signature: 'final void wash()', declaredBy: 'Car' },
+    { name: 'stop', signature: 'void stop()', declaredBy: 'Vehicle' },
   ])
   expect(await list('eventHandler', 'car')).toEqual([
     { name: 'moved', declaredBy: 'Car' },

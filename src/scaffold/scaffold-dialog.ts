@@ -201,7 +201,13 @@ function suggestMembers(kind: ScaffoldKind, readTarget: () => Target, field: Tex
     const { targetName, targetKind } = readTarget()
     const members = await bridge.scaffold.listMembers(kind, targetName, targetKind)
     if (isCurrent())
-      suggestions.set(members.map(({ name, declaredBy }) => ({ value: name, detail: declaredBy })))
+      suggestions.set(
+        members.map(({ name, signature = name, declaredBy }) => ({
+          value: signature,
+          name,
+          detail: declaredBy,
+        })),
+      )
   }
   field.control.addEventListener('focus', () => void update().catch(reportUnexpected))
 }

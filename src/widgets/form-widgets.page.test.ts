@@ -90,6 +90,25 @@ test('suggestions that arrive late are shown, prefix matches first; Enter and Ta
   expect(await inputValues()).toEqual(['MyCust'])
 })
 
+test('methods are found by their names first, then by the rest of the signature', async () => {
+  await showSuggestionField()
+  await page.evaluate(() =>
+    suggestions.set(
+      ['canUpdate', 'find', 'updateAll', 'update'].map((name) => ({
+        name,
+        value: `void ${name}(${name === 'find' ? 'boolean _forUpdate' : ''})`,
+      })),
+    ),
+  )
+  await page.keyboard.type('update')
+  expect(await texts('[role=option]')).toEqual([
+    'void update()',
+    'void updateAll()',
+    'void canUpdate()',
+    'void find(boolean _forUpdate)',
+  ])
+})
+
 test('an arrow key keeps its effect when new suggestions arrive', async () => {
   await showSuggestionField()
   await page.keyboard.type('cust')

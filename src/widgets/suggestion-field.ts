@@ -9,6 +9,8 @@ import { rowLabel } from './row-label'
 
 export interface Suggestion {
   value: string
+  /** The name in a longer value, such as that of the method in a signature. */
+  name?: string
   detail?: string
 }
 
@@ -41,7 +43,7 @@ export function addSuggestions(
   separators = '',
 ): Suggestions {
   const list = createOptionList(input, `${input.id}-suggestions`, accept)
-  let entries: { suggestion: Suggestion; searchText: string }[] = []
+  let entries: { suggestion: Suggestion; name: string; searchText: string }[] = []
   /** The user has opened the list. This stays true while nothing matches, so that late suggestions appear. */
   let isRequested = false
   /** The user has pressed an arrow key since the last change of the text, perhaps before anything was suggested. */
@@ -67,7 +69,10 @@ export function addSuggestions(
 
   return {
     set(suggestions) {
-      entries = suggestions.map((suggestion) => ({ suggestion, searchText: suggestion.value.toLowerCase() }))
+      entries = suggestions.map((suggestion) => {
+        const { value, name = value } = suggestion
+        return { suggestion, name: name.toLowerCase(), searchText: value.toLowerCase() }
+      })
       if (isRequested) open()
     },
     entry() {
@@ -145,18 +150,19 @@ export function addSuggestions(
     return cleanup.dispose
   }
 
-  /** The name that equals the query comes first, then those that start with it, then those that only contain it. */
+  /** The name that equals the query comes first, then the names that start with it, then those that contain it. */
   function findMatches(query: string): Suggestion[] {
     const equal: Suggestion[] = []
     const starting: Suggestion[] = []
     const containing: Suggestion[] = []
-    for (const { suggestion, searchText } of entries) {
-      const position = searchText.indexOf(query)
-      if (searchText === query) equal.push(suggestion)
-      else if (position === 0) starting.push(suggestion)
-      else if (position > 0) containing.push(suggestion)
+    const others: Suggestion[] = []
+    for (const { suggestion, name, searchText } of entries) {
+      if (!searchText.includes(query)) continue
+      const position = name.indexOf(query)
+      const group = name === query ? equal : position === 0 ? starting : position > 0 ? containing : others
+      group.push(suggestion)
     }
-    return [...equal, ...starting, ...containing]
+    return [...equal, ...starting, ...containing, ...others]
   }
 
   /** Places the list below the input, or above it when it does not fit below and there is more room above. */
