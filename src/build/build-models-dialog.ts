@@ -95,7 +95,10 @@ export async function openBuildModelsDialog(
     id: 'scaffold-overlay',
     title: 'Build Models',
     content: [models.element, optionGroup],
-    buttons: [buildButton, formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() })],
+    buttons: [
+      buildButton,
+      formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.requestClose() }),
+    ],
     submitOnEnter: true,
     hasStatusLine: false,
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },

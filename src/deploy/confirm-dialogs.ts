@@ -25,7 +25,7 @@ export function choosePackage(packages: string[], hasProposal: boolean): Promise
       id: 'deploy-package-overlay',
       title: 'Choose a Package',
       content: [field.element],
-      buttons: [next, formButton('Cancel', { onclick: () => dialog.close() })],
+      buttons: [next, formButton('Cancel', { onclick: () => dialog.requestClose() })],
       submitOnEnter: true,
       hasStatusLine: false,
       onClose: () => resolve(null),
@@ -110,7 +110,7 @@ function pipelineConfirmDialog(
     ],
     buttons: [
       formButton(okLabel, { id: 'scaffold-ok', primary: true, onclick: confirm }),
-      formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() }),
+      formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.requestClose() }),
     ],
     hasStatusLine: false,
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },

@@ -20,7 +20,7 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
     ids: { box: 'env-acquire', status: 'env-acquire-progress' },
     title: 'Acquire UDE Metadata',
     content: [source.element],
-    buttons: [runButton, formButton('Cancel', { onclick: () => dialog.close() })],
+    buttons: [runButton, formButton('Cancel', { onclick: () => dialog.requestClose() })],
     submitOnEnter: true,
     cancelsWork: true,
     onClose() {

@@ -43,7 +43,7 @@ export function openNewProfileDialog(onSaved: (name: string) => void): void {
       ...udeFields,
       ...principalFields,
     ],
-    buttons: [saveButton, formButton('Cancel', { onclick: () => dialog.close() })],
+    buttons: [saveButton, formButton('Cancel', { onclick: () => dialog.requestClose() })],
     submitOnEnter: true,
   })
   dialog.parts.body.oninput = () => {

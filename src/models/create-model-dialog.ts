@@ -42,7 +42,7 @@ export async function openCreateModelDialog(): Promise<void> {
   const parameters = createParametersStep()
   const references = createReferencesStep()
   const next = formButton('Next →', { id: `${ID}-next`, primary: true, disabled: true })
-  const cancel = formButton('Cancel', { onclick: () => dialog.close() })
+  const cancel = formButton('Cancel', { onclick: () => dialog.requestClose() })
   const commit = formButton('Create', { id: `${ID}-commit`, primary: true, onclick: create })
   const back = formButton('← Back', { onclick: showParameters })
   const parametersPage = { content: [parameters.element], buttons: [next, cancel] }

@@ -29,7 +29,7 @@ export async function openDeleteModelDialog(preselected: string): Promise<void> 
   const dialog = openModelDialog(ID, {
     title: 'Delete Model',
     content: [picker.element, h('p', { className: 'note text-warning' }, WARNING)],
-    buttons: [commit, formButton('Cancel', { onclick: () => dialog.close() })],
+    buttons: [commit, formButton('Cancel', { onclick: () => dialog.requestClose() })],
   })
   picker.control.onchange = () => {
     // Permanent deletion is offered only for the model that couldn't be moved to the recycle bin.

@@ -33,7 +33,7 @@ export async function openUpdateModelDialog(
   const dialog = openModelDialog(ID, {
     title: mode === 'references' ? 'Manage Model References' : 'Update Model Parameters',
     content: [picker.element, tabs, parameters.element, references.element, preview],
-    buttons: [apply, formButton('Cancel', { onclick: () => dialog.close() })],
+    buttons: [apply, formButton('Cancel', { onclick: () => dialog.requestClose() })],
     submitOnEnter: true,
   })
   /** The model as it was when the form was filled; the preview compares against it. */

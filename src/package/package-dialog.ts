@@ -53,7 +53,10 @@ function openDialog(shown: ContextBridge, checklist: Checklist, drawer: BuildDra
     id: 'scaffold-overlay',
     title: 'Create Deployable Package',
     content: [fieldColumns(name.element, version.element), checklist.element],
-    buttons: [createButton, formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() })],
+    buttons: [
+      createButton,
+      formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.requestClose() }),
+    ],
     submitOnEnter: true,
     hasStatusLine: false,
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },

@@ -54,7 +54,7 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     title: 'Add Existing Element',
     classes: OVERLAY_CLASSES,
     content: [filter, list.element, footer],
-    buttons: [addButton, formButton('Cancel', { onclick: () => dialog.close() })],
+    buttons: [addButton, formButton('Cancel', { onclick: () => dialog.requestClose() })],
     hasStatusLine: false,
     isBusy: () => isAdding,
     onClose: delayedQuery.cancel,

@@ -57,7 +57,7 @@ export function openNewProjectDialog(preferredModel = '', onCreated = () => {}):
     content: [name.element, model.element, location.element, seedAi.element],
     buttons: [
       createButton,
-      formButton('Cancel', { id: 'project-wizard-cancel', onclick: () => dialog.close() }),
+      formButton('Cancel', { id: 'project-wizard-cancel', onclick: () => dialog.requestClose() }),
     ],
     submitOnEnter: true,
   })

@@ -22,7 +22,7 @@ export function showModelReferenceCard(input: ModelReferenceCardInput): Promise<
         dialog.close()
       },
     })
-    const cancel = formButton('Cancel', { id: 'modelref-card-cancel', onclick: () => dialog.close() })
+    const cancel = formButton('Cancel', { id: 'modelref-card-cancel', onclick: () => dialog.requestClose() })
     const dialog = openModalDialog({
       id: 'modelref-card-overlay',
       ids: {

@@ -61,7 +61,7 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
     content: form.elements,
     buttons: [
       formButton('Generate', { id: 'scaffold-ok', primary: true, onclick: submit }),
-      formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() }),
+      formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.requestClose() }),
     ],
     submitOnEnter: true,
     isBusy: () => isSubmitted,

@@ -41,7 +41,7 @@ export function askBranchToDelete(
       id: 'git-confirm',
       title: 'Delete Branch',
       content: [branch.element, loss],
-      buttons: [deleteButton, formButton('Cancel', { onclick: () => dialog.close() })],
+      buttons: [deleteButton, formButton('Cancel', { onclick: () => dialog.requestClose() })],
       submitOnEnter: true,
       signal,
       onClose: () => resolve(isAccepted && chosen ? chosen : null),

@@ -7,6 +7,7 @@ import { h } from '../dom/h'
 import { updateChildren } from '../dom/put-in-order'
 import type { ToastKind } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
+import { confirmDiscard } from '../widgets/dialog-prompts'
 import { textInput } from '../widgets/fields'
 import { createIcon } from '../widgets/icon'
 import { createStatusLine } from '../widgets/status-line'
@@ -60,7 +61,7 @@ export function createSettingsView(host: SettingsViewHost) {
     id: 'settings-open-json',
     title: 'Edit the raw file (power users; undeclared keys live here)',
     disabled: true,
-    onclick: () => snapshot && host.openFile(snapshot.path),
+    onclick: () => openFile().catch(reportUnexpected),
   })
   // Many fonts lack the "⧉" symbol, so it is drawn as an icon.
   openJson.prepend(createIcon({ svg: openIcon }))
@@ -90,7 +91,20 @@ export function createSettingsView(host: SettingsViewHost) {
     .get()
     .then(show, () => showMessage('could not load the settings'))
     .catch(reportUnexpected)
-  return { element, destroy }
+  return { element, destroy, mayClose }
+
+  /** Restores the stored text in the lines that are being edited, and asks about longer text that wasn't applied. */
+  function mayClose() {
+    const edited = [...rows.values()].map(({ input }) => input).filter(hasUnsavedText)
+    // Leaving such a line stores its text.
+    for (const input of edited) if (input instanceof HTMLInputElement) input.value = input.defaultValue
+    const isUnapplied = edited.some((input) => input instanceof HTMLTextAreaElement)
+    return !isUnapplied || confirmDiscard('Discard the text that is not applied?')
+  }
+
+  async function openFile() {
+    if (snapshot && (await mayClose())) host.openFile(snapshot.path)
+  }
 
   function showPending() {
     const isTyping = content.contains(document.activeElement) && hasUnsavedText(document.activeElement)

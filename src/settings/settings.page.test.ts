@@ -40,6 +40,7 @@ await page.evaluate(() => {
 
 beforeEach(async () => {
   await page.keyboard.press('Escape')
+  if (await page.$('#discard-overlay')) await page.keyboard.press('Enter')
   await page.evaluate(() => {
     answers['settings.get'] = snapshotOf({ author: 'Ann' })
     answers['settings.set'] = (key, value) => ({ ok: true, snapshot: snapshotOf({ [key]: value }) })
@@ -89,6 +90,16 @@ test('invalid JSON is not sent, and a refused checkbox returns to the stored val
   await expect.poll(() => textOf('#settings-status')).toBe('refused')
   expect([await stateOf('autoSave'), await stateOf('options')]).toEqual([false, '{'])
   expect(await writes()).toEqual([['autoSave', true]])
+})
+
+test('Escape stores no half-typed text, and asks about JSON that is not applied', async () => {
+  const isOpen = (id: string) => page.evaluate((id) => document.getElementById(id) !== null, id)
+  await page.type(control('options'), '[1')
+  await page.type(control('author'), 'ka')
+  await page.keyboard.press('Escape')
+  expect(await isOpen('discard-overlay')).toBe(true)
+  await page.keyboard.press('Enter')
+  expect([await isOpen('ux6-settings-overlay'), await writes()]).toEqual([false, []])
 })
 
 test('a push waits while the user types, and a value of the wrong type is pointed out', async () => {

@@ -24,10 +24,7 @@ export function startSettings({
 
   async function toggleDialog() {
     const { createSettingsView } = await import('./settings-view')
-    if (dialog?.isOpen()) {
-      dialog.close()
-      return
-    }
+    if (dialog?.isOpen()) return dialog.requestClose()
     const view = createSettingsView({ ...bridge.settings, set: writeSetting, openFile, notify: showToast })
     dialog = openModalDialog({
       id: 'ux6-settings-overlay',
@@ -37,6 +34,7 @@ export function startSettings({
       toggleKeys: menuKey('menu:file-preferences'),
       hasStatusLine: false,
       classes: { box: 'settings-dialog' },
+      canClose: view.mayClose,
       onClose: view.destroy,
     })
   }

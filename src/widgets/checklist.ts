@@ -56,6 +56,7 @@ export function createChecklist({
   const element = h('div', { className: 'checklist' }, ...(filterField ? [filterField.element] : []), list)
   let rows: { element: HTMLElement; control: HTMLInputElement; searchText: string }[] = []
 
+  if (filterField) filterField.control.dataset.filter = ''
   addRowKeys(list)
   filterField?.control.addEventListener('input', () => {
     const shown = showMatchingRows()

@@ -19,6 +19,11 @@ export function confirmDialog({
   return ask(options, messageContent(message))
 }
 
+/** Asks before closing a form that has entries. */
+export function confirmDiscard(title: string): Promise<boolean> {
+  return confirmDialog({ id: 'discard-overlay', title, okButton: { label: 'Discard' } })
+}
+
 /** Asks for one line of text. Resolves to the trimmed text, which may be empty, or to null when cancelled. */
 export async function promptDialog({
   input: inputProps,
@@ -52,7 +57,7 @@ function ask(
       content,
       buttons: [
         formButton(okLabel, { ...okProps, primary: true, onclick: accept }),
-        formButton(cancelLabel, { ...cancelProps, onclick: () => dialog.close() }),
+        formButton(cancelLabel, { ...cancelProps, onclick: () => dialog.requestClose() }),
       ],
       submitOnEnter: true,
       hasStatusLine: false,

@@ -139,6 +139,8 @@ test('a long suggestion list is capped, can be clicked, and takes Escape before 
   await press('ArrowDown', 'Escape')
   expect([await inputValues(), await texts('[role=option]')]).toEqual([['Form7'], []])
   await press('Escape')
+  expect(await page.$('#discard-overlay')).not.toBeNull()
+  await press('Enter')
   expect(await page.$('#form')).toBeNull()
 })
 

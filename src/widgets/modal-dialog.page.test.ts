@@ -80,13 +80,17 @@ test('a failure focuses the control that it is about, and editing that removes i
   expect(await statusText()).toBe('')
 })
 
-test('a click on the backdrop keeps what was typed, and Escape closes the dialog', async () => {
+test('Escape and a click on the backdrop ask before they discard what was typed', async () => {
   await page.evaluate(() => openTestDialog())
   await page.keyboard.type('x')
-  await page.mouse.click(5, 5)
-  await page.keyboard.press('Enter')
-  expect(await state()).toEqual({ events: [], open: ['form'], focus: 'name' })
+  for (const close of [() => page.mouse.click(5, 5), () => page.keyboard.press('Escape')]) {
+    await close()
+    expect((await state()).open).toEqual(['form', 'discard-overlay'])
+    await page.keyboard.press('Escape')
+    expect(await state()).toEqual({ events: [], open: ['form'], focus: 'name' })
+  }
   await page.keyboard.press('Escape')
+  await page.keyboard.press('Enter')
   expect(await state()).toEqual({ events: ['closed'], open: [], focus: 'outside' })
 })
 
@@ -136,7 +140,8 @@ test('a busy dialog cannot be submitted again or dismissed, and is usable after 
 test.each([
   [['x', 'Space', 'Enter'], 'x'],
   [['Backspace', 'Enter'], ''],
-  [['x', 'Escape'], null],
+  [['Escape'], null],
+  [['x', 'Escape', 'Enter'], null],
 ] as const)('the keys %j in a prompt resolve to %j', async (keys, expected) => {
   const result = page.evaluate(() => promptDialog({ id: 'prompt', title: 'Name', input: { value: 'Old' } }))
   await page.waitForSelector('#prompt')

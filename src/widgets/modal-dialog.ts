@@ -5,6 +5,7 @@ import { listen } from '../dom/listen'
 import { showToast } from '../toast/toast'
 import { iconButton } from './buttons'
 import { isMenuOpen } from './context-menu'
+import { confirmDiscard } from './dialog-prompts'
 import { tabStops } from './fields'
 import { closeIcon } from './icon'
 import { createStatusLine, type StatusLine } from './status-line'
@@ -32,7 +33,10 @@ export interface DialogOptions {
   ids?: Partial<Record<Exclude<DialogPart, 'overlay'>, string>>
   /** Added to the dialog's own classes. Set `--dialog-width` on the box for another width than 460 px. */
   classes?: Partial<Record<DialogPart, string>>
-  /** Asked by `requestClose`, the "×", Escape and a click on the backdrop; false keeps the dialog open. */
+  /**
+   * Asked by `requestClose`, the "×", Escape and a click on the backdrop; false keeps the dialog open. By default the
+   * user is asked whether to discard what was typed or ticked, except in filters, which have `data-filter`.
+   */
   canClose?: () => boolean | Promise<boolean>
   /** Whether the dialog is doing work that Escape must not hide. `whileBusy` is included anyway. */
   isBusy?: () => boolean
@@ -49,7 +53,7 @@ export interface Dialog {
   readonly status: StatusLine
   isOpen(): boolean
   close(): void
-  /** Closes unless `canClose` refuses. */
+  /** Closes unless `canClose` refuses. Cancel buttons call this. */
   requestClose(): void
   /** Replaces the given parts, for the next step or a result page, and moves the focus to the first Tab stop. */
   showPage(page: Partial<Pick<DialogOptions, 'title' | 'content' | 'buttons' | 'initialFocus'>>): void
@@ -65,16 +69,19 @@ export interface Dialog {
   showFailure(text: string, invalidControl?: HTMLElement): void
 }
 
+/** The controls whose state isn't worth a question. */
+const NO_ENTRY = 'select, [type="radio"], [data-filter]'
+
 /** By overlay id, from bottom to top. */
 const openDialogs = new Map<string, Dialog>()
 
 /**
- * Shows a dialog above the workbench and above the dialogs that are already open. Escape closes it unless it is busy.
- * So does a click on the backdrop, but never without asking once the user has changed something. The page behind it is
- * covered but not inert, and the dialog does not take back a focus that has moved elsewhere.
+ * Shows a dialog above the workbench and above the dialogs that are already open. Escape and a click on the backdrop close
+ * it unless it is busy, and never without asking once the user has entered something. The page behind it is covered but
+ * not inert, and the dialog does not take back a focus that has moved elsewhere.
  */
 export function openModalDialog(options: DialogOptions): Dialog {
-  const { id, canClose } = options
+  const { id, canClose = mayDiscard } = options
   openDialogs.get(id)?.close()
   const opener = document.activeElement
   const status = createStatusLine()
@@ -82,7 +89,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
   const { overlay, box, body, footer } = parts
   const dialog: Dialog = { parts, status, isOpen, close, requestClose, showPage, whileBusy, showFailure }
   let isAskingToClose = false
-  let isChanged = false
+  let hasEntries = false
   let runningWork = 0
 
   parts.closeButton.onclick = requestClose
@@ -91,10 +98,11 @@ export function openModalDialog(options: DialogOptions): Dialog {
     // The press would otherwise move the focus to <body>.
     event.preventDefault()
     // The second press of a double click on the button that opened the dialog lands here.
-    if (event.button !== 0 || event.detail > 1 || isBusy()) return
-    if (!isChanged || canClose) requestClose()
+    if (event.button === 0 && event.detail <= 1 && !isBusy()) requestClose()
   })
-  for (const type of ['input', 'change']) overlay.addEventListener(type, () => (isChanged = true))
+  overlay.addEventListener('input', ({ target }) => {
+    if (target instanceof Element && !target.matches(NO_ENTRY)) hasEntries = true
+  })
   overlay.addEventListener('keydown', (event) => {
     if (event.key === 'Tab') wrapFocus(event, box)
     else if (event.key === 'Enter' && options.submitOnEnter) submit(event, footer)
@@ -117,7 +125,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (content) body.replaceChildren(...content)
     if (buttons) footer.replaceChildren(...buttons)
     // A result page has nothing to lose.
-    if (!body.querySelector('input, select, textarea')) isChanged = false
+    if (!body.querySelector('input, select, textarea')) hasEntries = false
     const target = initialFocus ?? tabStops(body)[0] ?? tabStops(footer)[0] ?? box
     if (topmostDialog() === dialog) target.focus()
   }
@@ -136,17 +144,24 @@ export function openModalDialog(options: DialogOptions): Dialog {
   }
 
   function requestClose() {
-    if (!canClose) close()
-    else if (isOpen() && !isAskingToClose) closeIfAllowed(canClose).catch(reportUnexpected)
+    if (isOpen() && !isAskingToClose) closeIfAllowed().catch(reportUnexpected)
   }
 
-  async function closeIfAllowed(ask: () => boolean | Promise<boolean>) {
+  async function closeIfAllowed() {
+    const answer = canClose()
+    // Without a question, the next key is already meant for what is behind the dialog.
+    if (answer === true) return close()
     isAskingToClose = true
     try {
-      if (await ask()) close()
+      if (await answer) close()
     } finally {
       isAskingToClose = false
     }
+  }
+
+  /** What is being sent is no longer lost. */
+  function mayDiscard() {
+    return !hasEntries || isBusy() || confirmDiscard(`Discard your entries in ${parts.title.textContent}?`)
   }
 
   function close() {
