@@ -49,7 +49,7 @@ export async function openDeleteModelDialog(preselected: string): Promise<void> 
     if (result.ok) {
       dialog.close()
       showToast(`model "${name}" ${permanent ? 'permanently deleted' : 'moved to the Recycle Bin'}`)
-    } else if (permanent || !result.canceled) {
+    } else if (!result.canceled) {
       dialog.showFailure(result.reason)
       if (result.canPermanentDelete) dialog.parts.footer.before(deletePermanently)
     }
