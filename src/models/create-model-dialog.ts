@@ -208,7 +208,7 @@ function showModelCreated(
   const packageFolder = descriptorPath.split('/')[0] ?? model
   const folders = { model: packageFolder, module: model }
   const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders, shown }
-  const summary = `${descriptorPath} + the ${model} source folder are on disk and re-indexed.`
+  const summary = `${descriptorPath} + the ${model} source folder are on disk.`
   dialog.showPage({
     title: `Model "${model}" created`,
     content: [
