@@ -6,7 +6,8 @@ export function isAxClassXml(text: string): boolean {
   return /<AxClass(Extension)?[\s>]/.test(text.slice(0, XML_HEAD_LENGTH))
 }
 
-const CODE_SECTION = /<(Declaration|Source)>\s*<!\[CDATA\[(.*?)\]\]>\s*<\/\1>/gs
+/** "]]>" ends a section, so code that contains it is split into two. */
+const CODE_SECTION = /<(Declaration|Source)>\s*<!\[CDATA\[(.*?)\]\]>(?!<!\[CDATA\[)/gs
 
 /**
  * Returns the code in which an element may have methods that need a `<Method>` of their own, or null. It is cheap to
