@@ -163,6 +163,6 @@ export function createProjectTree(
     pendingFolders.add(name)
     render()
     tree.goTo([`group ${name}`])
-    showToast(`folder "${name}" appears once it has elements — use its context menu to add some`)
+    showToast(`folder "${name}" is saved once it has elements — use its context menu to add some`)
   }
 }
