@@ -36,6 +36,16 @@ export type DesignerIntent =
   | { kind: 'reorder'; nodeId: string; index: number }
   /** Only in forms. */
   | { kind: 'reparent'; nodeId: string; parentId: string | null; index: number }
+  /** Makes or discards an edit of `unrepeated`. */
+  | { kind: 'decide'; edit: number; apply: boolean }
+
+/** An edit that doesn't fit the changed file. It is kept until the user decides. */
+export interface UnrepeatedEdit {
+  number: number
+  message: string
+  /** Whether the edit can be made nevertheless. Otherwise it can only be discarded. */
+  canApply: boolean
+}
 
 export interface DesignerHistoryState {
   canUndo: boolean
@@ -43,6 +53,8 @@ export interface DesignerHistoryState {
   dirty: boolean
   /** Increases with every change and save, in any window. */
   revision: number
+  /** Missing if there are none. */
+  unrepeated?: UnrepeatedEdit[]
 }
 
 export interface DesignerStructuredState extends DesignerHistoryState {
@@ -117,10 +129,10 @@ export interface DesignerRequests {
   /** Opening a file that already has a session returns that session, with its edits and history. */
   'designer:open': (request: { relPath: string }) => IpcResult<OpenedDesigner>
   /**
-   * Loads the file again if it has changed on disk and the session has no unsaved edits. With unsaved edits, or if the
-   * file is gone, the session stays as it is and `conflict` says why. `reloaded` is also present if another window or a
-   * more complete index has changed the session since the given revision. With `isKeptByOtherWindow`, this window can close the session without
-   * losing unsaved edits.
+   * Loads the file again if it has changed on disk, and repeats the session's edits on it. If the file is gone or can't
+   * be read, the session stays as it is and `conflict` says why. `reloaded` is also present if another window or a more
+   * complete index has changed the session since the given revision. With `isKeptByOtherWindow`, this window can close
+   * the session without losing unsaved edits.
    */
   'designer:refresh': (
     request: SessionRequest & { revision: number },
@@ -132,7 +144,8 @@ export interface DesignerRequests {
   ) => IpcResult<DesignerSnapshot> & { missingReference?: MissingReference }
   'designer:undo': (request: SessionRequest) => IpcResult<DesignerSnapshot>
   'designer:redo': (request: SessionRequest) => IpcResult<DesignerSnapshot>
-  'designer:save': (request: SessionRequest) => DesignerSaveResult
+  /** Creates a deleted file again only with `restoreFile`, when the user has asked to save this very element. */
+  'designer:save': (request: SessionRequest & { restoreFile?: boolean }) => DesignerSaveResult
   /** The XML of a form node that the designer doesn't model. */
   'designer:raw': (request: NodeRequest) => IpcResult<{ xml: string }>
   /** The session ends when no other window has it open. */

@@ -8,12 +8,7 @@ import type { OpenContextStore } from '../environment/open-context'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
 import { findFieldsIfIndexed } from './data-source-fields'
 import type { DesignerMember, DesignerWorkerMethods, LookupEvent } from './designer-protocol'
-import {
-  type ElementDesigner,
-  type ElementLookups,
-  type HistoryDepths,
-  historyDepths,
-} from './element-designer'
+import { type EditState, type ElementDesigner, type ElementLookups, editStateOf } from './element-designer'
 import { isFormDesignerPath, isFormExtensionPath, metaOf } from './element-paths'
 import { type ElementSource, type OpenResult, openDesigner } from './open-designer'
 import { findEdt, findMenuItemTypes, type MetadataAccess, readExtensions } from './related-elements'
@@ -26,7 +21,7 @@ export interface DesignerHandle {
     ...args: Parameters<ElementDesigner[M]>
   ): Promise<Awaited<ReturnType<ElementDesigner[M]>>>
   /** After the last call. */
-  depths(): HistoryDepths
+  editState(): EditState
   /** Whether the worker has crashed and lost the designer. */
   isLost(): boolean
   close(): void
@@ -100,7 +95,7 @@ function handleHere(designer: ElementDesigner): DesignerHandle {
       const run = designer[member] as (...args: unknown[]) => never
       return run(...args)
     },
-    depths: () => historyDepths(designer),
+    editState: () => editStateOf(designer),
     isLost: () => false,
     close() {},
   }
@@ -140,18 +135,18 @@ function createWorkerOpener(startThread: () => WorkerThread) {
     const designer = opened.value
     const crashesAtOpen = crashes
     const isLost = () => crashes > crashesAtOpen
-    let depths: HistoryDepths = { undo: 0, redo: 0 }
+    let state: EditState = { canUndo: false, canRedo: false, dirty: false, unrepeated: 0 }
     return accept<DesignerHandle>({
       async call(member, ...args) {
         if (isLost()) throw new Error('the designer has crashed; open the element again')
         const result = await worker.request('call', { designer, member, args })
-        depths = result.depths
+        state = result.state
         const value = JSON.parse(result.json)
         // Writing the response for a large element blocks the host as long again.
         await setImmediate()
         return value
       },
-      depths: () => depths,
+      editState: () => state,
       isLost,
       close() {
         openElements.delete(number)

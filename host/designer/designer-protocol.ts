@@ -1,4 +1,4 @@
-import type { ElementDesigner, ElementLookups, HistoryDepths } from './element-designer'
+import type { EditState, ElementDesigner, ElementLookups } from './element-designer'
 import type { ElementSource, OpenResult } from './open-designer'
 
 export type DesignerMember = Exclude<keyof ElementDesigner, 'session'>
@@ -11,7 +11,7 @@ export interface DesignerWorkerMethods {
   call: {
     args: { designer: number; member: DesignerMember; args: unknown[] }
     /** `json` is the value. The host parses megabytes of text in half the time that it needs for a clone. */
-    result: { json: string; depths: HistoryDepths }
+    result: { json: string; state: EditState }
   }
   close: { args: { designer: number }; result: unknown }
   /** The response to a `LookupEvent`: a value, or the message of an error. */

@@ -10,9 +10,9 @@ import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
 import { readTextFile, stripByteOrderMark } from '../disk/text-file'
 import type { OpenContextStore } from '../environment/open-context'
-import type { ElementRename, FolderChange } from '../explorer/channels'
+import type { FolderChange } from '../explorer/channels'
 import { pathAfterRename } from '../explorer/renamed-path'
-import type { UnsavedText } from '../files/channels'
+import type { UnsavedText, WrittenChange } from '../files/channels'
 import { saveText } from '../files/save-text'
 import { hasConflictMarkers } from '../git/conflict-markers'
 import { waitForGit } from '../git/wait-for-git'
@@ -37,6 +37,10 @@ export interface DesignerServiceIo {
     relPath: string,
     references: readonly ElementReference[],
   ): Promise<MissingReference | undefined>
+  /** Whether the change can be added to the text that editors have of the file and haven't saved. */
+  fitsUnsavedText(change: WrittenChange): boolean
+  /** Called after a save, before the next change of a file. */
+  onWritten(change: WrittenChange): void
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
 }
@@ -51,17 +55,10 @@ interface HostedDesignerSession {
   /** Runs work in the context in which the element was opened. */
   inContext<T>(work: () => T): T
   designer: DesignerHandle
-  /** The depth of the undo stack at the last save, or `UNREACHABLE`. */
-  savedPoint: number
   revision: number
-  /** What the file held at open or after the last save, without its byte-order mark. */
+  /** What the file held when it was last read or written, without its byte-order mark. */
   diskText: string
-  /** Set if the element was renamed since: the designer's own document keeps the old name until it is loaded again. */
-  rename?: Pick<ElementRename, 'oldName' | 'newName'>
 }
-
-/** The saved point after an edit has replaced the part of the history that led to the saved state. */
-const UNREACHABLE = -1
 
 /** Holds the open designer sessions of all windows. An operation may reject, for example for an unknown session. */
 export function createDesignerService(io: DesignerServiceIo) {
@@ -93,26 +90,41 @@ export function createDesignerService(io: DesignerServiceIo) {
     return opened.ok ? { ok: true as const, designer: opened.value, diskText } : opened
   }
 
-  /** Replaces the session's edits and history by what the file holds. */
-  async function reload(entry: HostedDesignerSession): Promise<Refusal | undefined> {
+  /** Loads the file again. Its designer gets the edits and history of the former one, unless they are to be discarded. */
+  async function reload(entry: HostedDesignerSession, keepsEdits: boolean): Promise<Refusal | undefined> {
     const loaded = await load(entry.relPath, entry.absPath)
     if (!loaded.ok) return loaded
-    entry.designer.close()
     const { designer, diskText } = loaded
-    const revision = entry.revision + 1
-    Object.assign(entry, { designer, savedPoint: 0, revision, diskText, rename: undefined })
+    if (keepsEdits && !entry.designer.isLost()) {
+      try {
+        await designer.call('repeatHistory', await entry.designer.call('recordedHistory'))
+      } catch (error) {
+        designer.close()
+        throw error
+      }
+    }
+    entry.designer.close()
+    Object.assign(entry, { designer, diskText, revision: entry.revision + 1 })
     return undefined
+  }
+
+  /** Takes over what the file holds now. Returns why that isn't possible; the session then stays as it was. */
+  async function follow(entry: HostedDesignerSession): Promise<string | undefined> {
+    if (!hasChangedOnDisk(entry) && !entry.designer.isLost()) return undefined
+    const refusal = await reload(entry, true)
+    if (!refusal) return undefined
+    if (isGone(entry)) return `${entry.relPath} was renamed or deleted — Save creates it again`
+    if (isUnmerged(entry)) return refusal.reason
+    return `${entry.relPath} has changed and can't be loaded — correct it in the editor, your edits are kept: ${refusal.reason}`
   }
 
   async function open(relPath: string): Promise<IpcResult<OpenedDesigner>> {
     const absPath = resolveElementPath(io.getAotRoot(), relPath)
     const live = [...entries.values()].find((entry) => entry.absPath === absPath)
     if (live) {
-      const isCurrent = historyOf(live).dirty || !isOutdated(live)
-      // It keeps its id, because another window may show it.
-      const refusal =
-        isCurrent && !live.designer.isLost() ? undefined : await live.inContext(() => reload(live))
-      return refusal ?? openReply(live)
+      // It keeps its id, because another window may show it. Edits are shown even if the file can't be loaded.
+      const conflict = await live.inContext(() => follow(live))
+      return conflict !== undefined && !isDirty(live) ? refuse(conflict) : openReply(live)
     }
     const loaded = await load(relPath, absPath)
     if (!loaded.ok) return loaded
@@ -122,7 +134,6 @@ export function createDesignerService(io: DesignerServiceIo) {
       absPath,
       inContext: io.captureContext(),
       designer: loaded.designer,
-      savedPoint: 0,
       revision: 0,
       diskText: loaded.diskText,
     }
@@ -134,14 +145,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     entry: HostedDesignerSession,
     seenRevision: unknown,
   ): Promise<IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>> {
-    let conflict: string | undefined
-    const { dirty } = historyOf(entry)
-    if (isGone(entry) || isUnmerged(entry) || (dirty && hasChangedOnDisk(entry))) {
-      conflict = conflictMessage(entry)
-    } else if (!dirty && isOutdated(entry)) {
-      const refusal = await reload(entry)
-      if (refusal) return refusal
-    }
+    const conflict = await follow(entry)
     if (!entry.designer.isLost() && (await entry.designer.call('recheck'))) entry.revision++
     const reloaded = entry.revision === seenRevision ? undefined : await describeSession(entry)
     return { ok: true, reloaded, conflict }
@@ -149,31 +153,40 @@ export function createDesignerService(io: DesignerServiceIo) {
 
   /** Edits made while the file has conflicts could never be saved, so the first one is refused. */
   async function edit(entry: HostedDesignerSession, work: () => Promise<DesignerResult>) {
-    if (!historyOf(entry).dirty && isUnmerged(entry)) return refuse(conflictMessage(entry))
+    if (!isDirty(entry) && isUnmerged(entry)) return refuse(unmergedMessage(entry.relPath))
     return editReply(entry, await work())
   }
 
-  async function write(entry: HostedDesignerSession) {
-    const saved = await entry.designer.call('serialize')
-    if (!saved.ok) return saved
-    const conflict = await io.changeFiles(async () => {
-      await waitForGit(entry.absPath)
-      // A rename may have come first.
-      const text = await withCurrentName(entry, saved.xml)
-      if (hasChangedOnDisk(entry)) return conflictMessage(entry)
-      saveText(entry.absPath, text)
-      entry.diskText = text
-      return undefined
-    })
-    if (conflict) return refuse(conflict, 'conflict')
-    io.log(`designer saved ${entry.absPath}`)
-    entry.savedPoint = depthOf(entry)
-    entry.revision++
-    return { ok: true as const, entry, issues: saved.issues }
-  }
-
-  async function withCurrentName({ rename }: HostedDesignerSession, xml: string): Promise<string> {
-    return rename ? io.runTextTask('renameElement', xml, rename.oldName, rename.newName) : xml
+  async function write(entry: HostedDesignerSession, restoreFile: boolean) {
+    for (;;) {
+      const { unrepeated } = entry.designer.editState()
+      if (unrepeated > 0) return refuse(undecidedMessage(entry.relPath, unrepeated))
+      const saved = await entry.designer.call('serialize')
+      if (!saved.ok) return saved
+      const obstacle = await io.changeFiles(async () => {
+        await waitForGit(entry.absPath)
+        // A rename may have come first, too.
+        const isRestored = restoreFile && isGone(entry)
+        if (!isRestored && hasChangedOnDisk(entry)) return 'changed'
+        const { relPath, absPath, diskText: oldText } = entry
+        const change = { uri: fsPathToCanonicalUri(absPath), oldText, newText: saved.xml }
+        if (!io.fitsUnsavedText(change)) return refuse(typedMessage(relPath))
+        saveText(absPath, saved.xml, undefined, isRestored)
+        entry.diskText = saved.xml
+        io.onWritten(change)
+        return undefined
+      })
+      if (obstacle === 'changed') {
+        const conflict = await follow(entry)
+        if (conflict !== undefined) return refuse(conflict, 'conflict')
+        continue
+      }
+      if (obstacle) return obstacle
+      io.log(`designer saved ${entry.absPath}`)
+      await entry.designer.call('markSaved')
+      entry.revision++
+      return { ok: true as const, entry, issues: saved.issues }
+    }
   }
 
   async function reindex(absPath: string): Promise<{ reindexed: number; warning?: string }> {
@@ -207,12 +220,7 @@ export function createDesignerService(io: DesignerServiceIo) {
         )
         if (missingReference)
           return { ...refuse(missingReferenceMessage(missingReference)), missingReference }
-        return edit(entry, async () => {
-          const isBelowSavedPoint = depthOf(entry) < entry.savedPoint
-          const result = await entry.designer.call('execute', intent)
-          if (result.ok && isBelowSavedPoint) entry.savedPoint = UNREACHABLE
-          return result
-        })
+        return edit(entry, () => entry.designer.call('execute', intent))
       }),
 
     undo: (sessionId: string) =>
@@ -220,8 +228,9 @@ export function createDesignerService(io: DesignerServiceIo) {
     redo: (sessionId: string) =>
       withEntry(sessionId, (entry) => edit(entry, () => entry.designer.call('redo'))),
 
-    async save(sessionId: string): Promise<DesignerSaveResult> {
-      const written = await withEntry(sessionId, write)
+    /** `restoreFile` also creates a deleted file again. */
+    async save(sessionId: string, restoreFile = false): Promise<DesignerSaveResult> {
+      const written = await withEntry(sessionId, (entry) => write(entry, restoreFile))
       if (!written.ok) return written
       // Edits go on while the index is busy, so the snapshot is taken afterwards.
       const { entry, issues } = written
@@ -233,25 +242,22 @@ export function createDesignerService(io: DesignerServiceIo) {
     /** Returns what a save would write, or null without unsaved edits. Undefined if a save would be refused. */
     unsavedText: (sessionId: string) =>
       withEntry(sessionId, async (entry): Promise<UnsavedText | null | undefined> => {
-        if (!historyOf(entry).dirty) return null
+        if (!isDirty(entry)) return null
+        // After a rename, the text must have the new name.
+        await follow(entry)
         const saved = await entry.designer.call('serialize')
         if (!saved.ok) return undefined
-        const text = await withCurrentName(entry, saved.xml)
         const { absPath, diskText } = entry
-        return { uri: fsPathToCanonicalUri(absPath), text, diskHash: textHash(diskText) }
+        return { uri: fsPathToCanonicalUri(absPath), text: saved.xml, diskHash: textHash(diskText) }
       }),
 
     /** Lets the sessions of a renamed file or folder save under the new name. Call it before anything else is saved. */
     followRename(renamed: NonNullable<FolderChange['renamed']>) {
-      const { element } = renamed
       for (const entry of entries.values()) {
         const newPath = pathAfterRename(renamed, entry.absPath)
         if (newPath === null) continue
         entry.absPath = newPath
         entry.relPath = relativeInside(io.getAotRoot(), entry.absPath)?.replaceAll('\\', '/') ?? entry.relPath
-        if (!element || textHash(entry.diskText) !== element.oldHash) continue
-        entry.diskText = stripByteOrderMark(readTextIfExists(entry.absPath) ?? '')
-        entry.rename = { oldName: entry.rename?.oldName ?? element.oldName, newName: element.newName }
       }
     },
 
@@ -264,7 +270,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     /** Goes back to what the file holds. If that can't be loaded, the edits stay. */
     discardEdits: (sessionId: string) =>
       withEntry(sessionId, async (entry) => {
-        if (historyOf(entry).dirty) await reload(entry)
+        if (isDirty(entry)) await reload(entry, false)
       }),
 
     close: (sessionId: string) =>
@@ -295,9 +301,8 @@ async function openReply(entry: HostedDesignerSession): Promise<IpcResult<Opened
 }
 
 async function describeSession(entry: HostedDesignerSession): Promise<OpenedDesigner> {
-  const { sessionId, relPath, designer, rename } = entry
-  const content = await designer.call('content', historyOf(entry))
-  return { sessionId, relPath, ...content, name: rename?.newName ?? content.name }
+  const { sessionId, relPath, designer } = entry
+  return { sessionId, relPath, ...(await designer.call('content', historyOf(entry))) }
 }
 
 async function editReply(
@@ -309,29 +314,26 @@ async function editReply(
   return { ok: true, ...(await entry.designer.call('snapshot', historyOf(entry))) }
 }
 
-function historyOf(entry: HostedDesignerSession): DesignerHistoryState {
-  const depth = depthOf(entry)
-  return {
-    canUndo: depth > 0,
-    canRedo: entry.designer.depths().redo > 0,
-    dirty: depth !== entry.savedPoint,
-    revision: entry.revision,
-  }
+function historyOf({ designer, revision }: HostedDesignerSession): DesignerHistoryState {
+  const { canUndo, canRedo, dirty } = designer.editState()
+  return { canUndo, canRedo, dirty, revision }
 }
 
-function depthOf({ designer }: HostedDesignerSession): number {
-  return designer.depths().undo
+function isDirty({ designer }: HostedDesignerSession): boolean {
+  return designer.editState().dirty
 }
 
 function unmergedMessage(relPath: string): string {
   return `${relPath} has merge conflicts — resolve them in the editor first`
 }
 
-function conflictMessage(entry: HostedDesignerSession): string {
-  if (isUnmerged(entry)) return unmergedMessage(entry.relPath)
-  return isGone(entry)
-    ? `${entry.relPath} was renamed or deleted — restore it under this name to save your edits`
-    : `${entry.relPath} changed on disk — undo your edits to load the new version`
+function undecidedMessage(relPath: string, count: number): string {
+  const edits = count === 1 ? 'an edit' : `${count} edits`
+  return `${relPath} has changed, and ${edits} could not be repeated — apply or discard what the designer lists, then save`
+}
+
+function typedMessage(relPath: string): string {
+  return `${relPath} has unsaved text in an editor at the same place — save that first, the designer then adds its edits`
 }
 
 function isGone({ absPath }: HostedDesignerSession): boolean {
@@ -340,11 +342,6 @@ function isGone({ absPath }: HostedDesignerSession): boolean {
 
 function isUnmerged({ absPath }: HostedDesignerSession): boolean {
   return hasConflictMarkers(readTextIfExists(absPath) ?? '')
-}
-
-/** Whether the designer should load the file again. */
-function isOutdated(entry: HostedDesignerSession): boolean {
-  return entry.rename !== undefined || hasChangedOnDisk(entry)
 }
 
 function hasChangedOnDisk({ absPath, diskText }: HostedDesignerSession): boolean {

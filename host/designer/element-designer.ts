@@ -1,16 +1,17 @@
 import type { MemberUses } from '@tarn-forge/metadata-index/rows'
 import type { DesignerInspector } from '@tarn-forge/xml-metadata/designer/inspector'
 import type { SaveResult } from '@tarn-forge/xml-metadata/designer/issues'
+import type { AnyDesignerSession } from '@tarn-forge/xml-metadata/designer/node-identity'
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
-import type { DesignerSession } from '@tarn-forge/xml-metadata/designer/session'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import type { DesignerContent, DesignerHistoryState, DesignerSnapshot } from './channels'
 import type { UncheckedIntent } from './intent-fields'
+import type { RecordedHistory } from './recorded-edits'
 import type { DataSourceElement } from './table-fields'
 
-/** An open engine session of either kind, as the service uses it. */
-export interface ElementDesigner {
-  session: DesignerSession
+/** An open engine session of either kind. */
+export interface EngineDesigner {
+  session: AnyDesignerSession
   /** Turns the intent into a command and applies it. */
   execute(intent: UncheckedIntent): DesignerResult | Promise<DesignerResult>
   undo(): DesignerResult
@@ -25,6 +26,18 @@ export interface ElementDesigner {
   content(history: DesignerHistoryState): DesignerContent
 }
 
+/** An engine session as the service uses it, which can hand its edits over to that of a later version of the file. */
+export interface ElementDesigner extends EngineDesigner {
+  isDirty(): boolean
+  /** The number of edits that wait for the user's decision. */
+  unrepeatedCount(): number
+  /** Call it when the file has been written. */
+  markSaved(): void
+  recordedHistory(): RecordedHistory
+  /** Call it before anything else, with the history of the designer of the file's former version. */
+  repeatHistory(history: RecordedHistory): Promise<void>
+}
+
 /** What the designers need to know of other elements while they are open. */
 export interface ElementLookups {
   findEdt(name: string): Promise<EdtInfo | undefined>
@@ -37,12 +50,19 @@ export interface ElementLookups {
   findMemberUses(member: string): Promise<MemberUses>
 }
 
-/** The number of steps that can be undone and redone. */
-export interface HistoryDepths {
-  undo: number
-  redo: number
+export interface EditState {
+  canUndo: boolean
+  canRedo: boolean
+  dirty: boolean
+  /** The number of edits that wait for the user's decision. */
+  unrepeated: number
 }
 
-export function historyDepths({ session }: ElementDesigner): HistoryDepths {
-  return { undo: session.undoStack.length, redo: session.redoStack.length }
+export function editStateOf({ session, isDirty, unrepeatedCount }: ElementDesigner): EditState {
+  return {
+    canUndo: session.undoStack.length > 0,
+    canRedo: session.redoStack.length > 0,
+    dirty: isDirty(),
+    unrepeated: unrepeatedCount(),
+  }
 }

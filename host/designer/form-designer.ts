@@ -25,7 +25,7 @@ import type {
   DesignerPaletteEntry,
   DesignerPatternState,
 } from './channels'
-import type { ElementDesigner, ElementLookups } from './element-designer'
+import type { ElementLookups, EngineDesigner } from './element-designer'
 import { translateFormIntent } from './form-intents'
 import { createRenameWarnings } from './rename-warnings'
 
@@ -41,7 +41,7 @@ export function createFormDesigner(
     findDataSourceElement,
     findMemberUses,
   }: Omit<ElementLookups, 'findEdt'>,
-): ElementDesigner {
+): EngineDesigner {
   const renameWarnings = createRenameWarnings(
     session,
     session.document.meta.targetElementName,

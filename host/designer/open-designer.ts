@@ -9,6 +9,7 @@ import { findXmlError } from '@tarn-forge/xml-metadata/object-tree'
 import type { ElementDesigner, ElementLookups } from './element-designer'
 import { metaOf } from './element-paths'
 import { createFormDesigner } from './form-designer'
+import { createRecordingDesigner } from './recorded-edits'
 import { createStructuredDesigner } from './structured-designer'
 
 export interface ElementSource {
@@ -36,8 +37,10 @@ function openInEngine(
   const meta = metaOf(relPath)
   if (!formExtensions) {
     const structured = createDesignerSession(text, meta)
-    return structured.ok ? accept(createStructuredDesigner(structured.value, lookups)) : structured
+    return structured.ok
+      ? accept(createRecordingDesigner(createStructuredDesigner(structured.value, lookups)))
+      : structured
   }
   const form = createFormDesignerSession(text, meta, { extensions: formExtensions })
-  return form.ok ? accept(createFormDesigner(form.value, lookups)) : form
+  return form.ok ? accept(createRecordingDesigner(createFormDesigner(form.value, lookups))) : form
 }

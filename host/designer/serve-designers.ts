@@ -2,7 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { accept } from '@tarn-forge/xml-metadata/designer/result'
 import type { WorkerReply } from '../workers/worker-messages'
 import type { DesignerWorkerMethods, LookupEvent } from './designer-protocol'
-import { type ElementDesigner, type ElementLookups, historyDepths } from './element-designer'
+import { type ElementDesigner, type ElementLookups, editStateOf } from './element-designer'
 import { openDesigner } from './open-designer'
 
 type Methods = {
@@ -47,8 +47,8 @@ export function serveDesigners(post: (message: WorkerReply | LookupEvent) => voi
       const designer = designers.get(number)
       if (!designer) throw new Error('the designer was closed')
       const run = designer[member] as (...args: unknown[]) => unknown
-      const json = JSON.stringify(await run(...args))
-      return { json, depths: historyDepths(designer) }
+      const json = JSON.stringify((await run(...args)) ?? null)
+      return { json, state: editStateOf(designer) }
     },
     close: ({ designer }) => designers.delete(designer),
     lookedUp({ lookup, value, error }) {

@@ -202,7 +202,11 @@ test('a session is clean only in the state that was saved', async () => {
 })
 
 test.each<[string, (path: string) => void, RegExp]>([
-  ['changed', (path) => writeFileSync(path, `${TABLE} `), /T\.xml changed on disk/],
+  [
+    'damaged',
+    (path) => writeFileSync(path, '<AxTable><Name>'),
+    /T\.xml has changed and can't be loaded.*unclosed/,
+  ],
   ['deleted', (path) => removePathSync(path), /T\.xml was renamed or deleted/],
   ['read-only', (path) => chmodSync(path, 0o444), /T\.xml is read-only/],
 ])('a file that is %s is not written, and the edits stay', async (_case, disturb, reason) => {
@@ -294,28 +298,65 @@ test('while its file has merge conflicts, a session says so and accepts no edit'
   expect(await call('refresh', { revision: 0 })).toMatchObject({ ok: true, reloaded: { name: 'U' } })
 })
 
-test('a clean session follows its file, and edits keep a changed file from being loaded', async () => {
-  const { open } = start()
-  const { edit, call, path } = await open()
-  expect(await call('refresh', { revision: 0 })).toEqual({ ok: true })
-  await edit(set('f0', 'Label', 'mine'))
-  writeFileSync(path, TABLE.replace('<Name>T<', '<Name>U<'))
-  expect(await call('refresh', { revision: 1 })).toEqual({
-    ok: true,
-    conflict: expect.stringContaining('T.xml changed on disk'),
-  })
-  await call('undo')
-  // Each window that shows the session gets the new content.
+test('a session follows its changed file with its edits and history, and each window gets the new content', async () => {
+  const { edit, call, path, text } = await start().open()
+  await edit(set('f0', 'Label', 'saved'))
+  await call('save')
+  await edit({ kind: 'add-node' })
+  const theirs = text()
+    .replace('<Name>T<', '<Name>U<')
+    .replace('<Fields>', '$&<AxTableField><Name>Theirs</Name></AxTableField>')
+  writeFileSync(path, theirs)
   for (let window = 0; window < 2; window++) {
-    const reloaded = { sessionId: 'd1', name: 'U', state: { revision: 3 } }
-    expect(await call('refresh', { revision: 2 })).toMatchObject({ ok: true, reloaded })
+    const state = { dirty: true, nodeIds: ['new2', 'f0', 'new1'] }
+    expect(await call('refresh', { revision: 3 })).toMatchObject({ ok: true, reloaded: { name: 'U', state } })
   }
-  expect(await call('refresh', { revision: 3 })).toEqual({ ok: true })
+  expect(await call('refresh', { revision: 4 })).toEqual({ ok: true })
+  await call('undo')
+  expect(await call('undo')).toMatchObject({ state: { dirty: true, canUndo: false } })
+  await call('redo')
+  expect(await call('redo')).toMatchObject({ state: { canRedo: false } })
+  writeFileSync(path, theirs.replace('<Name>U<', '<Name>V<'))
+  expect(await call('save')).toMatchObject({ ok: true, state: { dirty: false } })
+  expect(text()).toMatch(/<Name>V<.*Theirs.*saved.*NewField/s)
+
   removePathSync(path)
-  expect(await call('refresh', { revision: 3 })).toEqual({
-    ok: true,
-    conflict: expect.stringContaining('T.xml was renamed or deleted'),
-  })
+  const conflict = expect.stringContaining('T.xml was renamed or deleted')
+  expect(await call('refresh', { revision: 9 })).toMatchObject({ ok: true, conflict })
+  await edit(set('f0', 'HelpText', 'restored'))
+  expect(await call('save', { restoreFile: true })).toMatchObject({ ok: true })
+  expect(text()).toContain('restored')
+})
+
+test('edits that do not fit the changed file wait until the user decides or the file fits again', async () => {
+  const { edit, call, path, text } = await start().open()
+  const messages = async (change: (xml: string) => string) => {
+    writeFileSync(path, change(TABLE))
+    const { reloaded } = (await call('refresh')) as { reloaded: OpenedDesigner }
+    return reloaded.state!.unrepeated?.map(({ message }) => message)
+  }
+  const withLabel = (label: string) => (xml: string) =>
+    xml.replace('<Name>Id</Name>', `$&<Label>${label}</Label>`)
+  await edit(set('f0', 'Label', 'first'))
+  await edit(set('f0', 'Label', 'mine'))
+  await edit(set('f0', 'HelpText', 'help'))
+
+  expect(await messages(withLabel('theirs'))).toEqual([
+    'Setting "Label" of "Id" to "mine" was not repeated: the file now has "theirs".',
+  ])
+  expect(await messages((xml) => xml.replace(/<AxTableField.*?<.AxTableField>/s, ''))).toEqual([
+    'Setting "Label" of "Id" to "mine" was not repeated: the file no longer has it.',
+    'Setting "Help text" of "Id" to "help" was not repeated: the file no longer has it.',
+  ])
+  expect(await messages(withLabel('mine'))).toBeUndefined()
+  await edit(set('f0', 'Label', 'other'))
+  await messages(withLabel('theirs'))
+  const refused = { ok: false, reason: expect.stringContaining('an edit could not be repeated') }
+  expect(await call('save')).toMatchObject(refused)
+  const applied = (await edit({ kind: 'decide', edit: 4, apply: true })) as OpenedDesigner
+  expect(applied.state?.unrepeated).toBeUndefined()
+  expect(await call('save')).toMatchObject({ ok: true })
+  expect(text()).toMatch(/<HelpText>help<.*<Label>other</s)
 })
 
 test('unsaved edits follow their renamed element, also when the save was waiting for the rename', async () => {
@@ -383,6 +424,21 @@ test('unsaved edits are discarded with the last window that knows of them', asyn
   expect(await openAndCloseWindow()).toHaveProperty('state.dirty', true)
   host.unload()
   expect(await openAndCloseWindow()).toHaveProperty('state.dirty', false)
+})
+
+test('a save adds its change to the unsaved text of editors, and is refused at the place where they type', async () => {
+  const { host, unsavedTexts, open } = start()
+  const { edit, call, path, text } = await open()
+  const uri = fsPathToCanonicalUri(path)
+  const oldText = TABLE.slice(1)
+  const type = (typed: string) => unsavedTexts.keep(host.window, { uri, text: typed })
+  type(oldText.replace('<Name>Id<', '<Name>Ident<'))
+  await edit(set('f0', 'Name', 'Mine'))
+  expect(await call('save')).toMatchObject({ ok: false, reason: expect.stringContaining('unsaved text') })
+  expect(text()).toBe(TABLE)
+  type(oldText.replace('<Name>T<', '<Name>Typed<'))
+  expect(await call('save')).toMatchObject({ ok: true })
+  expect(host.pushes).toContainEqual(['files:written', { uri, oldText, newText: text().slice(1) }])
 })
 
 test('the next page gets the edits of a lost page as the text that a save would write', async () => {

@@ -1,5 +1,6 @@
 import { Worker } from 'node:worker_threads'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { mergeTexts } from '@tarn-forge/common/merge-texts'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../aot/aot-service'
@@ -15,7 +16,7 @@ import type { DesignerService } from './designer-service'
 import type { MetadataAccess } from './related-elements'
 
 interface Dependencies extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles'> {
-  unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'keep' | 'drop'>
+  unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'keep' | 'drop' | 'textsOf'>
   /** Starts the worker that runs the designers. */
   startThread?(): WorkerThread
 }
@@ -80,6 +81,9 @@ export function startDesignerService(
       reindexFiles,
       openDesigner,
       captureContext: openContext.capture,
+      fitsUnsavedText: ({ uri, oldText, newText }) =>
+        unsavedTexts.textsOf(uri).every((text) => mergeTexts(oldText, newText, text) !== undefined),
+      onWritten: (change) => router.broadcast('files:written', change),
       findMissingReference: (relPath, references) =>
         findMissingReference(aotIndexRequest, relPath, references),
       log,
@@ -187,7 +191,10 @@ export function startDesignerService(
     const sessionId = sessionIdOf(request)
     const result = await call((service) => service.refresh(sessionId, fieldsOf(request).revision))
     if (!result.ok) return result
-    if (result.reloaded) noteSeen(from, sessionId, result.reloaded)
+    if (result.reloaded) {
+      noteSeen(from, sessionId, result.reloaded)
+      if (kept.has(sessionId)) keepSoon(sessionId)
+    }
     return findEditor(sessionId, from) ? { ...result, isKeptByOtherWindow: true } : result
   })
   router.handle('designer:command', (from, request) =>
@@ -201,7 +208,7 @@ export function startDesignerService(
   )
   router.handle('designer:save', async (from, request) => {
     const sessionId = sessionIdOf(request)
-    const result = await call((service) => service.save(sessionId))
+    const result = await call((service) => service.save(sessionId, fieldsOf(request).restoreFile === true))
     if (result.ok) {
       noteSeen(from, sessionId, result)
       await keepUnsaved(sessionId)

@@ -23,7 +23,7 @@ import {
 } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
 import { missingEdtNames } from '@tarn-forge/xml-metadata/designer/structured/table-document'
 import type { DesignerHistoryState } from './channels'
-import type { ElementDesigner, ElementLookups } from './element-designer'
+import type { ElementLookups, EngineDesigner } from './element-designer'
 import {
   optionalIndex,
   optionalValue,
@@ -41,7 +41,7 @@ export function createStructuredDesigner(
     findMemberUses,
     findDataSourceElement,
   }: Pick<ElementLookups, 'findEdt' | 'findMemberUses' | 'findDataSourceElement'>,
-): ElementDesigner {
+): EngineDesigner {
   const renameWarnings = createRenameWarnings(
     session,
     session.document.meta.targetElementName,

@@ -24,6 +24,13 @@ export interface UnsavedEdits extends Omit<UnsavedText, 'text'> {
   edits: TextReplacement[]
 }
 
+/** What a designer has written into the file of a document. */
+export interface WrittenChange {
+  uri: string
+  oldText: string
+  newText: string
+}
+
 export interface Recovered {
   /** The latest first. A document that two windows had open may appear twice. */
   texts: UnsavedText[]
@@ -74,6 +81,8 @@ export interface FilesSends {
 }
 export interface FilesPushes {
   'files:auto-save-changed': (enabled: boolean) => void
+  /** Editors with unsaved text of the file add the change to it. */
+  'files:written': (change: WrittenChange) => void
 }
 
 /** The function that the page defines on `window` for the host to call. */

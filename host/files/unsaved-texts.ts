@@ -23,6 +23,8 @@ export interface UnsavedTexts<Page> {
   edit(page: Page, edits: UnsavedEdits): void
   /** Returns whether a page has unsaved text for the document with this URI. */
   has(uri: string): boolean
+  /** Returns the unsaved texts that editors have of the document with this URI. */
+  textsOf(uri: string): string[]
   /** Returns the URIs of the documents for which a page has unsaved text. */
   documents(): string[]
   /** The text was saved, or its edits were discarded. Without another key, a text has its document's URI. */
@@ -140,6 +142,12 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
     has(uri) {
       const key = canonicalFileUriKey(uri)
       return entries.some((entry) => entry.page !== null && entry.uri === key)
+    },
+    textsOf(uri) {
+      const canonicalUri = canonicalFileUriKey(uri)
+      return entries.flatMap(({ page, key, latest }) =>
+        page !== null && key === canonicalUri && latest ? latest.text : [],
+      )
     },
     documents() {
       return [...new Set(entries.flatMap(({ page, uri }) => (page !== null && uri ? [uri] : [])))]

@@ -144,24 +144,12 @@ test('a late response for the previous file is not drawn, but its edit counts as
   )
 })
 
-test('closing a dirty session asks first, and a save that fails or would overwrite an editor keeps it', async () => {
+test('closing a dirty session asks first, and a save that fails keeps it', async () => {
   const { answer, called, texts } = await openPanel(stateWith(['A'], true))
   await answer('files.confirm', 0)
   await page.click(CLOSE)
   await expect.poll(() => texts(ISSUES)).toEqual(['× the test arranged no answer for designer.save'])
 
-  await page.evaluate(() => {
-    const { monaco, documents } = workbench
-    const model = monaco.editor.createModel('', 'plaintext', monaco.Uri.file('/aot/AxEnum/Fuel.xml'))
-    documents.track(model)
-    model.setValue('typed')
-  })
-  await page.click(CLOSE)
-  await expect.poll(() => texts(ISSUES)).toEqual([expect.stringContaining('has unsaved editor changes')])
-  await answer('designer.refresh', { ok: true })
-  await page.evaluate(() => workbench.documents.dirtyModels()[0]!.dispose())
-  await expect.poll(() => texts(ISSUES)).toEqual([])
-  expect(await called('designer.save')).toHaveLength(1)
   expect(await called('designer.close')).toEqual([])
 
   await answer('files.confirm', 1)
@@ -283,13 +271,30 @@ test('a renamed file stays open under its new name, with its unsaved edits', asy
 })
 
 test('a file changed by another program is loaded again with the same node selected, or reported', async () => {
-  const { answer, push, texts } = await openPanel()
+  const { answer, called, push, texts } = await openPanel()
   await page.click('.designer-nodes .row:nth-child(3)')
   const file = { sessionId: 'Fuel', kind: 'enum', name: 'Fuel', relPath: 'AxEnum/Fuel.xml' } as const
   await answer('designer.refresh', { ok: true, reloaded: { ...file, state: stateWith(['New', 'B']) } })
   await push('fsops.onChanged', { parent: 'AxEnum' })
   await expect.poll(() => texts('.designer-nodes .row-text')).toEqual(['Fuel (enum)', 'New', 'B'])
   expect(await texts('.designer-nodes .selected .row-text')).toEqual(['B'])
+
+  // What is being typed stays in its field while the file changes.
+  await page.waitForSelector(LABEL)
+  await page.type(LABEL, 'typ')
+  const unrepeated = [{ number: 7, message: 'Moving "B" was not repeated.', canApply: true }]
+  const changed = { ...stateWith(['Newer', 'B']), unrepeated }
+  await answer('designer.refresh', { ok: true, reloaded: { ...file, state: changed } })
+  await push('fsops.onChanged', { parent: 'AxEnum' })
+  await expect.poll(() => texts('.designer-nodes .row-text')).toEqual(['Fuel (enum)', 'Newer', 'B'])
+  await answer('designer.command', { ok: true, state: changed })
+  await page.keyboard.type('ed\n')
+  await expect.poll(() => called('designer.command')).toMatchObject([[{ intent: { value: 'typed' } }]])
+  await answer('designer.command', { ok: true, state: stateWith(['Newer', 'B']) })
+  await page.click('.designer-unrepeated ::-p-text(Discard)')
+  await expect.poll(() => texts('.designer-unrepeated .row')).toEqual([])
+  const intent = { kind: 'decide', edit: 7, apply: false }
+  expect(await called('designer.command')).toContainEqual([{ sessionId: 'Fuel', intent }])
 
   await answer('designer.refresh', { ok: true, conflict: 'changed on disk' })
   await push('fsops.onChanged', { parent: 'AxEnum' })

@@ -5,6 +5,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { OpenedDesigner } from '../../host/designer/channels'
+import type { LeaveQuestion } from '../../host/files/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { keepFocusIn } from '../dom/keep-focus-in'
@@ -56,7 +57,6 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   // Warnings about names can come from an incomplete index.
   bridge.aot.onIndexed(diskCheck.schedule)
   documents.onDidChangeDirty(() => {
-    if (shown?.session.conflict) diskCheck.schedule()
     if (refusedOpen && !editorConflict(refusedOpen.uri, refusedOpen.relPath)) showDesignerMessage(HINT)
   })
 
@@ -69,7 +69,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
         name: fileBaseName(relPath),
         uri,
         version: version(),
-        save,
+        save: (mayAsk) => save({ mayAsk }),
       }))
   })
 
@@ -109,7 +109,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
         throw new Error(`No designer for ${relPath} — tables, enums, EDTs and forms only.`)
       // The URI is kept, because the session stays with this file when the root is switched.
       const uri = canonicalFileUriKey(pathToFileUri(`${root.replace(/[/\\]$/, '')}/${relPath}`))
-      const conflict = editorConflict(uri, relPath)
+      const conflict = sessions.get(uri)?.isUnsaved() ? undefined : editorConflict(uri, relPath)
       if (conflict) {
         if (!isCurrent()) return
         showDesignerMessage(conflict)
@@ -121,6 +121,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       if (!opened.ok) throw new Error(opened.reason || 'The designer could not open this file.')
       if (!isCurrent()) return
       const view = showSession(uri, opened)
+      // Its file may have changed in a way that it can't follow.
+      if (stateOf(opened).dirty) diskCheck.schedule()
       layout.raisePanel()
       if (document.activeElement === focusedBefore || document.activeElement === document.body) view.focus()
     } catch (error) {
@@ -128,7 +130,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     }
   }
 
-  /** Loads the shown element again if another program has changed its file, or another window the session. */
+  /** Takes over what other programs and editors have changed in the shown element's file, or other windows in the session. */
   async function followDisk() {
     if (!shown || shown.session.isBusy()) return
     const { uri, session, view } = shown
@@ -139,21 +141,31 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     })
     // An edit made meanwhile ends with a check of its own.
     if (!result.ok || shown?.session !== session || session.version() !== version) return
-    const { reloaded } = result
-    const editorText = editorConflict(uri, session.relPath)
-    const isStillRefused = editorText !== undefined && session.conflict === editorText
-    const conflict = result.conflict ?? (isStillRefused ? editorText : undefined)
-    if (reloaded) {
+    const { reloaded, conflict } = result
+    const isHidden = !view.element.checkVisibility()
+    const undecided = (current: DesignerPanelSession) => stateOf(current.snapshot()).unrepeated?.length ?? 0
+    const undecidedBefore = undecided(session)
+    if (reloaded && reloaded.name === session.name && reloaded.kind === session.kind) {
+      // What is being typed stays in its field.
+      session.update(reloaded)
+      view.draw()
+    } else if (reloaded) {
       view.commit()
       // The response to what was still being typed has the same changes.
       if (session.isBusy()) return
       replaceView(view, uri, reloaded)
     }
+    if (isHidden && undecided(shown.session) > undecidedBefore)
+      showToast(
+        `some of your edits of ${session.name} don't fit its changed file; the designer lists them`,
+        'error',
+      )
     if (shown.session.conflict === conflict) return
     shown.session.conflict = conflict
     shown.view.draw()
-    if (conflict && shown.session.isUnsaved() && !shown.view.element.checkVisibility())
-      showToast(conflict, 'error')
+    // While the user types XML, Auto Save often writes a text that can't be loaded yet.
+    const isInEditor = documents.all().some((model) => canonicalFileUriKey(model.uri.toString()) === uri)
+    if (conflict && shown.session.isUnsaved() && isHidden && !isInEditor) showToast(conflict, 'error')
   }
 
   /** The host has moved the sessions of a renamed file or folder, with their unsaved edits, to the new name. */
@@ -197,7 +209,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
 
   function showSession(uri: string, opened: OpenedDesigner, nodeId?: string) {
     const session = createPanelSession(opened, {
-      saveObstacle: () => editorConflict(uri, session.relPath),
+      // The host checks that editors can add the changes to the text that they haven't saved.
+      beforeSave: () => (window as LeaveQuestion).__tarnForgeKeepUnsaved?.(),
       mayWrite: (mayAsk) => saving.consent.mayWrite(uri, fileBaseName(session.relPath), mayAsk),
       onSaved() {
         documents.refresh()
@@ -241,7 +254,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     if (session.isUnsaved() && !(await isKeptByOtherWindow(session))) {
       const answer = await askAboutChanges(fileBaseName(session.relPath))
       if (answer === 'cancel') return
-      if (answer === 'save' && (!(await session.save()) || session.isUnsaved())) return
+      if (answer === 'save' && (!(await session.save({ restoreFile: true })) || session.isUnsaved())) return
     }
     await bridge.designer.close({ sessionId: session.sessionId })
     if (sessions.get(uri) === session) sessions.delete(uri)

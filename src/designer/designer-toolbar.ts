@@ -22,7 +22,7 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
     title: readOnly
       ? 'Extension documents are read-only'
       : 'Validate and write the file (blocked by new errors)',
-    onclick: action(session.save),
+    onclick: action(() => session.save({ restoreFile: true })),
   })
   const undo = toolButton('Undo', { title: 'Undo the last designer change', onclick: action(session.undo) })
   const redo = toolButton('Redo', { title: 'Redo the last undone change', onclick: action(session.redo) })

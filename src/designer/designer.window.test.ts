@@ -1,9 +1,18 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
 import { pressWithControl } from '../testing/press-with-control'
+
+async function openDesigner(page: Page, path: string) {
+  await page.evaluate((path) => window.tarnForge.menuRelay('menu:workspace-open-file', path), path)
+  await page.waitForSelector('.editor-tab')
+  await pressWithControl(page, 'p')
+  await page.locator('.quick-open-input').fill('>Open Designer')
+  await page.locator('.quick-open-item ::-p-text(Open Designer)').click()
+}
 
 const FORM = 'DemoFleet/DemoFleet/AxForm/DemoBranchTable.xml'
 
@@ -14,11 +23,7 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   const { page } = await startApplication({ aotRoot })
   const texts = (selector: string) =>
     page.$$eval(selector, (all) => all.map(({ textContent }) => textContent))
-  await page.evaluate((path) => window.tarnForge.menuRelay('menu:workspace-open-file', path), path)
-  await page.waitForSelector('.editor-tab')
-  await pressWithControl(page, 'p')
-  await page.locator('.quick-open-input').fill('>Open Designer')
-  await page.locator('.quick-open-item ::-p-text(Open Designer)').click()
+  await openDesigner(page, path)
 
   await page.locator('.wireframe ::-p-text("Grid (MainGrid)")').click()
   await page.locator('[title="Add a control from the palette"]').click()
@@ -72,4 +77,45 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   await pressWithControl(page, 'End')
   await page.waitForSelector('.view-lines ::-p-text(IsOpen)')
   expect(await page.title()).not.toContain('●')
+})
+
+test('a designer and an editor with unsaved changes of one element can both save, in any order', async () => {
+  const aotRoot = tempFolder({
+    'P/M/AxEnum/E.xml': '<AxEnum>\n\t<Name>E</Name>\n\t<Help>h</Help>\n</AxEnum>',
+  })
+  const path = join(aotRoot, 'P/M/AxEnum/E.xml')
+  const textOnDisk = () => readFileSync(path, 'utf8')
+  const { page } = await startApplication({ aotRoot })
+  await openDesigner(page, path)
+  const editBoth = async (typed: string, label: string) => {
+    await page.click('.editor-tab')
+    await pressWithControl(page, 'Home')
+    await page.keyboard.type(typed)
+    await page.locator('[data-key=Label] input').fill(label)
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('.designer-dirty:not([hidden])')
+  }
+  const saveDesigner = () => page.locator('.designer-session [title^="Validate and"]').click()
+  const saveEditor = async () => {
+    await page.click('.editor-tab')
+    await pressWithControl(page, 's')
+  }
+
+  await editBoth('<!--1-->', 'one')
+  await saveDesigner()
+  await expect.poll(textOnDisk).toMatch(/^<AxEnum>.*<Label>one</s)
+  await saveEditor()
+  await expect.poll(textOnDisk).toMatch(/^<!--1--><AxEnum>.*<Label>one</s)
+
+  await editBoth('<!--2-->', 'two')
+  await saveEditor()
+  await expect.poll(textOnDisk).toMatch(/^<!--2-->.*<Label>one</s)
+  await saveDesigner()
+  await expect.poll(textOnDisk).toMatch(/^<!--2-->.*<Label>two</s)
+
+  await editBoth('', 'three')
+  writeFileSync(path, textOnDisk().replace('two', 'theirs'))
+  await page.locator('.designer-unrepeated ::-p-text(Apply)').click()
+  await saveDesigner()
+  await expect.poll(textOnDisk).toMatch(/<Label>three</)
 })

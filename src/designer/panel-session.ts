@@ -21,11 +21,13 @@ export interface DesignerPanelSession {
   readonly name: string
   readonly palette: DesignerPaletteEntry[]
   snapshot(): DesignerSnapshot
+  /** Takes over what the host reports of the same element. Don't call it while a request is under way. */
+  update(snapshot: DesignerSnapshot): void
   /** Whether a request is queued or under way. */
   isBusy(): boolean
   /** Whether the session has unsaved edits, or may have once its requests have finished. */
   isUnsaved(): boolean
-  /** Why the file can't be written: another program has changed it, or an editor has unsaved text of it. */
+  /** Why the file can't be written, for example because it was deleted. */
   conflict: string | undefined
   /** The property values that were refused and not corrected since. The inspector keeps them in their fields. */
   refusedValues(): readonly RefusedValue[]
@@ -39,8 +41,11 @@ export interface DesignerPanelSession {
   move(nodeId: string, by: number): void
   undo(): void
   redo(): void
-  /** Resolves to whether the file was written. Without `mayAsk`, a file that needs the user's consent isn't. */
-  save(mayAsk?: boolean): Promise<boolean>
+  /**
+   * Resolves to whether the file was written. Without `mayAsk`, a file that needs the user's consent isn't. A deleted one
+   * is created again only with `restoreFile`.
+   */
+  save(options?: { mayAsk?: boolean; restoreFile?: boolean }): Promise<boolean>
 }
 
 export interface RefusedValue extends DesignerIssue {
@@ -61,8 +66,8 @@ export interface Outcome {
 }
 
 export interface SessionHost {
-  /** Returns the reason why the file must not be written now, if there is one. */
-  saveObstacle(): string | undefined
+  /** Called right before a save. */
+  beforeSave(): void
   /** Asks for the user's consent if the file needs it. */
   mayWrite(mayAsk: boolean): Promise<boolean>
   onSaved(): void
@@ -87,6 +92,9 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     palette: opened.kind === 'form' ? opened.palette : [],
     conflict: undefined,
     snapshot: () => snapshot,
+    update(current) {
+      snapshot = current
+    },
     isBusy: () => pending > 0,
     isUnsaved: () => pending > 0 || stateOf(snapshot).dirty,
     refusedValues: () => refusedValues,
@@ -113,7 +121,8 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
       void enqueue(async () =>
         stateOf(snapshot).canRedo ? restore(bridge.designer.redo({ sessionId })) : {},
       ),
-    save: async (mayAsk = true) => (await host.mayWrite(mayAsk)) && !(await enqueue(save)).failure,
+    save: async ({ mayAsk = true, restoreFile } = {}) =>
+      (await host.mayWrite(mayAsk)) && !(await enqueue(() => save(restoreFile))).failure,
   }
   return session
 
@@ -168,10 +177,9 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     return {}
   }
 
-  async function save(): Promise<Outcome> {
-    const obstacle = host.saveObstacle()
-    if (obstacle) return failed('save', (session.conflict = obstacle))
-    const result: DesignerSaveResult = await bridge.designer.save({ sessionId }).catch(asRefusal)
+  async function save(restoreFile?: boolean): Promise<Outcome> {
+    host.beforeSave()
+    const result: DesignerSaveResult = await bridge.designer.save({ sessionId, restoreFile }).catch(asRefusal)
     if (!result.ok) {
       if (result.code === 'conflict') session.conflict = result.reason
       return failed('save', result.reason || 'save failed', result.issues)

@@ -13,6 +13,7 @@ import { createMessageList } from './message-list'
 import { type DesignerPanelSession, type Outcome, stateOf } from './panel-session'
 import { MAX_PATTERN_ENTRIES } from './pattern-panel'
 import { createStructuredView } from './structured-view'
+import { createUnrepeatedList } from './unrepeated-list'
 
 export interface SessionView {
   readonly element: HTMLElement
@@ -46,6 +47,7 @@ export function createSessionView(
   const toolbar = createDesignerToolbar(session, { beforeAction: inspector.commit, close })
   const createBody = session.kind === 'form' ? createFormView : createStructuredView
   const body = createBody(session, inspector.element, select)
+  const unrepeatedList = createUnrepeatedList(session)
   const issueList = createMessageList('Issues', showIssue)
   issueList.element.classList.add('designer-issues')
   const element = h(
@@ -53,6 +55,7 @@ export function createSessionView(
     { className: 'designer-session', tabIndex: -1, onkeydown: handleKey },
     toolbar.element,
     ...body.elements,
+    unrepeatedList.element,
     issueList.element,
   )
 
@@ -147,6 +150,7 @@ export function createSessionView(
 
     inspector.show(selectedNodeId)
     toolbar.draw()
+    unrepeatedList.show(stateOf(session.snapshot()).unrepeated)
     const { conflict } = session
     const conflicts: DesignerIssue[] =
       conflict && failure?.reason !== conflict

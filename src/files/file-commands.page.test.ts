@@ -486,6 +486,21 @@ test('focusing the window reloads external changes, except in dirty documents', 
   expect(await tabs()).toEqual(['ann bob* cid'])
 })
 
+test('unsaved text receives what a designer writes into its file, and can then be saved', async () => {
+  const [oldText, newText] = ['one\ntwo\nthree', 'one\ntwo\nthree\nfour'] as const
+  await page.evaluate((text) => {
+    disk['T.xml'] = text
+    groups.openInActiveGroup('file:///T.xml', 'T.xml', text, 'xml')
+  }, oldText)
+  await type('typed ', 'T.xml')
+  await settle(page)
+  await page.evaluate((text) => void (disk['T.xml'] = text), newText)
+  await choose('files.onWritten', { uri: 'file:///T.xml', oldText, newText })
+  await choose('file.onMenuSave')
+  const saved = [['file:///T.xml', `typed ${newText}`, textHash(newText), false]]
+  await expect.poll(() => called('file.save')).toEqual(saved)
+})
+
 test("the unsaved text of the settings file receives the program's own changes", async () => {
   const settings = (c: number) => `{\n  "a": 1,\n  "b": 2,\n  "c": ${c}\n}`
   await answer('settings.get', { path: '/settings.json' } as SettingsEditorSnapshot)

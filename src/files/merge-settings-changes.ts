@@ -1,11 +1,10 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { textHash } from '@tarn-forge/common/text-hash'
-import { applyPatch, structuredPatch } from 'diff'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
 import { fileUriToPath, pathToFileUri } from '../editor/file-uri'
 import type { Documents } from './documents'
-import { replaceText } from './replace-text'
+import { mergeFileChange } from './merge-file-change'
 
 /** The text of the file that the unsaved edits are based on. */
 interface Base {
@@ -15,7 +14,7 @@ interface Base {
 
 /**
  * Adds what the program writes into its settings file to the unsaved text of an open tab. Otherwise the next save of
- * the tab would fail. A change right beside an unsaved edit stays a conflict.
+ * the tab would fail. A change of the same lines stays a conflict.
  */
 export function mergeSettingsChanges(documents: Documents): void {
   let base: Base | undefined
@@ -44,11 +43,6 @@ export function mergeSettingsChanges(documents: Documents): void {
     const newText = await bridge.files.read(fileUriToPath(model.uri.toString())!, oldHash)
     // The document may have been saved, closed or merged meanwhile.
     if (newText === null || newText === oldText || base !== current) return
-    const patch = structuredPatch('', '', oldText, newText, undefined, undefined, { context: 1 })
-    const merged = applyPatch(model.getValue(), patch)
-    if (merged === false) return
-    replaceText(model, merged)
-    documents.acceptDiskChange(model, { oldHash, newHash: textHash(newText) })
-    base = { model, text: newText }
+    if (mergeFileChange(documents, model, { oldText, newText })) base = { model, text: newText }
   }
 }

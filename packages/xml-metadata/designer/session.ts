@@ -16,6 +16,8 @@ export interface DesignerSession {
   /** Newest last. */
   readonly undoStack: DesignerCommand[]
   readonly redoStack: DesignerCommand[]
+  /** The newest edit that the source text contains. Usually it contains none. */
+  lastSourceEdit?: DesignerCommand
   /** The number in the id of the next new node. */
   nextId: number
 }

@@ -93,7 +93,7 @@ export function serializeFormDesigner(
   const issues = validateFormDesigner(session)
   if (session.extensionDocument) return { ok: false, issues, reason: EXTENSION_READ_ONLY }
   return saveUnlessNewErrors(issues, session.baselineIssueKeys, () => {
-    if (session.undoStack.length === 0) return session.sourceText
+    if (session.undoStack.at(-1) === session.lastSourceEdit) return session.sourceText
     const document =
       session.extensions.length > 0
         ? baseOnlyDocument(session.document, followedBaseValues(session), userChangedKeys(session))

@@ -1,0 +1,347 @@
+// Records the edits of a designer, so that they can be repeated on a later version of its file.
+import { refuse } from '@tarn-forge/common/ipc-result'
+import {
+  composeCommands,
+  type DesignerCommand,
+  invertCommand,
+  membersOf,
+  type SingleCommand,
+} from '@tarn-forge/xml-metadata/designer/commands'
+import {
+  findNodeLabel,
+  findPropertyValue,
+  keepNodeIds,
+  type NodeKeys,
+  nodeKeysOf,
+  siblingIdsOf,
+} from '@tarn-forge/xml-metadata/designer/node-identity'
+import { APPLIED, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
+import type { UnrepeatedEdit } from './channels'
+import type { ElementDesigner, EngineDesigner } from './element-designer'
+import type { UncheckedIntent } from './intent-fields'
+
+/** Where a node is among its siblings. */
+interface NodePlace {
+  parentId: string | null
+  /** The sibling before it, if there is one. */
+  after?: string
+}
+
+export interface RecordedEdit {
+  /** Edits are repeated in the order of their numbers. */
+  number: number
+  intent: UncheckedIntent
+  /** The session's `nextId` before the edit, with which a repetition gives new nodes the same ids. */
+  nextId: number
+  /** The names of the node and the property that were edited. */
+  nodeLabel?: string
+  propertyLabel?: string
+  /** The place of a moved or inserted node. */
+  from?: NodePlace
+  to?: NodePlace
+  /** What the edit did, without the XML of `set-raw` commands. */
+  members: SingleCommand[]
+}
+
+/** Everything that the designer of the file's next version needs to go on with the edits. Can be sent as JSON. */
+export interface RecordedHistory {
+  nodeKeys: NodeKeys
+  nextId: number
+  lastNumber: number
+  /** The edits that the file contains. */
+  saved: RecordedEdit[]
+  /** How many of these have been undone since. */
+  undoneSaved: number
+  /** The edits made since. */
+  unsaved: RecordedEdit[]
+  /** The next one to redo first. */
+  undone: RecordedEdit[]
+  unrepeated: (UnrepeatedEdit & { edit: RecordedEdit })[]
+}
+
+interface Obstacle {
+  reason: string
+  /** Whether the user can have the edit made nevertheless. */
+  canApply: boolean
+}
+
+const UNDO_LOST: Obstacle = {
+  reason: 'undoing this earlier edit is no longer possible',
+  canApply: false,
+}
+
+/** Older edits in the file can't be undone any more once it has changed. */
+const MAX_SAVED_EDITS = 100
+
+export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner {
+  const { session } = engine
+  const { undoStack, redoStack } = session
+  const recorded = new WeakMap<DesignerCommand, RecordedEdit>()
+  let savedEdits: DesignerCommand[] = []
+  let savedKeys = nodeKeysOf(session)
+  let unrepeated: RecordedHistory['unrepeated'] = []
+  let lastNumber = 0
+
+  const designer: ElementDesigner = {
+    ...engine,
+    execute: (intent) => (intent.kind === 'decide' ? decide(intent) : execute(intent)),
+    snapshot: (history) => engine.snapshot(withUnrepeated(history)),
+    content: (history) => engine.content(withUnrepeated(history)),
+    // Each command is pushed only once after the same predecessors, so the last one identifies the whole stack.
+    isDirty: () => unrepeated.length > 0 || undoStack.at(-1) !== savedEdits.at(-1),
+    unrepeatedCount: () => unrepeated.length,
+    markSaved() {
+      savedEdits = [...undoStack]
+      savedKeys = keysWith(savedKeys)
+    },
+    recordedHistory,
+    repeatHistory,
+  }
+  return designer
+
+  /** A branch switch can bring nodes back that are missing now, so former ones are kept. */
+  function keysWith(former: NodeKeys): NodeKeys {
+    const current = nodeKeysOf(session)
+    const known = new Set(current.flat())
+    return [...former.filter((entry) => !entry.some((part) => known.has(part))), ...current]
+  }
+
+  function withUnrepeated<History extends object>(history: History) {
+    if (unrepeated.length === 0) return history
+    return { ...history, unrepeated: unrepeated.map(({ edit: _edit, ...shown }) => shown) }
+  }
+
+  async function execute(intent: UncheckedIntent, number = ++lastNumber): Promise<DesignerResult> {
+    const nodeId = String(intent.nodeId)
+    const nodeLabel = findNodeLabel(session, nodeId)
+    const properties = engine.inspector(nodeId)?.sections.flatMap(({ rows }) => rows) ?? []
+    const propertyLabel = properties.find(({ property }) => property.key === intent.key)?.property.label
+    const { nextId } = session
+    const from = placeOf(nodeId)
+    const applied = await engine.execute(intent)
+    const command = undoStack.at(-1)
+    if (!applied.ok || !command) return applied
+    const members = membersOf(command).map(withoutRaw)
+    const placed = members.find(({ type }) => type === 'reparent-node' || type === 'add-node')
+    const to = placed && placeOf(placed.type === 'add-node' ? placed.node.id : nodeId)
+    recorded.set(command, { number, intent, nextId, nodeLabel, propertyLabel, from, to, members })
+    return applied
+  }
+
+  /** Ends the wait of an edit that couldn't be repeated. */
+  async function decide({ edit: number, apply }: UncheckedIntent): Promise<DesignerResult> {
+    const waiting = unrepeated.find((one) => one.number === number)
+    if (!waiting) return refuse('this edit has been decided already')
+    if (apply === true) {
+      const applied = await repeatFrom(waiting.edit, ++lastNumber)
+      if (!applied.ok) return applied
+    }
+    unrepeated = unrepeated.filter((one) => one !== waiting)
+    // They can be edits of a node that exists again now.
+    if (apply === true) await repeatInOrder(takeUnrepeated())
+    return APPLIED
+  }
+
+  function takeUnrepeated(): RecordedEdit[] {
+    const edits = unrepeated.map(({ edit }) => edit)
+    unrepeated = []
+    return edits
+  }
+
+  async function repeatInOrder(edits: RecordedEdit[]) {
+    for (const edit of edits.sort((one, other) => one.number - other.number)) {
+      const obstacle = await repeat(edit)
+      if (obstacle) addUnrepeated(edit, obstacle)
+    }
+  }
+
+  function recordedHistory(): RecordedHistory {
+    const firstOther = savedEdits.findIndex((command, index) => command !== undoStack[index])
+    const common = firstOther < 0 ? savedEdits.length : firstOther
+    const recordsOf = (commands: DesignerCommand[]) => commands.map((command) => recorded.get(command)!)
+    return {
+      nodeKeys: savedKeys,
+      nextId: session.nextId,
+      lastNumber,
+      saved: recordsOf(savedEdits),
+      undoneSaved: savedEdits.length - common,
+      unsaved: recordsOf(undoStack.slice(common)),
+      undone: recordsOf(redoStack.toReversed()),
+      unrepeated,
+    }
+  }
+
+  /** Call it before anything else. `history` is that of the designer of the file's former version. */
+  async function repeatHistory(history: RecordedHistory) {
+    session.nextId = history.nextId
+    keepNodeIds(session, history.nodeKeys)
+    lastNumber = history.lastNumber
+    savedKeys = keysWith(history.nodeKeys)
+    await restoreSavedEdits(history.saved.slice(-MAX_SAVED_EDITS))
+
+    for (const edit of history.saved.slice(history.saved.length - history.undoneSaved).reverse()) {
+      if (undoStack.length > 0) engine.undo()
+      else addUnrepeated(edit, UNDO_LOST)
+    }
+    await repeatInOrder([...history.unsaved, ...history.unrepeated.map(({ edit }) => edit)])
+    await restoreUndoneEdits(history)
+  }
+
+  /** Lets the edits that the file contains be undone: they are reverted here, which shows how, and then redone. */
+  async function restoreSavedEdits(saved: RecordedEdit[]) {
+    const reverted: DesignerCommand[] = []
+    for (const edit of saved.toReversed()) {
+      const command = await revert(edit)
+      if (!command) break
+      recorded.set(command, edit)
+      reverted.push(command)
+    }
+    redoStack.splice(0, Infinity, ...reverted)
+    redoAll()
+    savedEdits = [...undoStack]
+    session.lastSourceEdit = undoStack.at(-1)
+  }
+
+  async function restoreUndoneEdits({ undone, undoneSaved, unsaved }: RecordedHistory) {
+    const depth = undoStack.length
+    const isNext = unsaved.length === 0 && redoStack.length === undoneSaved
+    if (isNext) redoAll()
+    for (const edit of isNext ? undone.slice(undoneSaved) : undone) if (await repeat(edit)) break
+    while (undoStack.length > depth && engine.undo().ok);
+  }
+
+  function redoAll() {
+    while (redoStack.length > 0) {
+      const redone = engine.redo()
+      if (!redone.ok) throw new Error(redone.reason)
+    }
+  }
+
+  /** Takes a saved edit back and returns the command that makes it again, or undefined if others have changed the same. */
+  async function revert(edit: RecordedEdit): Promise<DesignerCommand | undefined> {
+    const depth = undoStack.length
+    // The references follow the old name again.
+    const rename = edit.members.find((member) => member.type === 'set-property' && member.key === 'Name')
+    for (const member of rename ? [rename] : edit.members.toReversed()) {
+      if (await revertMember(member, edit)) continue
+      while (undoStack.length > depth) takeBack()
+      return undefined
+    }
+    return invertCommand(composeCommands(...undoStack.splice(depth).flatMap(membersOf)))
+  }
+
+  async function revertMember(member: SingleCommand, { from }: RecordedEdit): Promise<boolean> {
+    switch (member.type) {
+      case 'set-property': {
+        const { nodeId, key, value, previousValue } = member
+        if (findPropertyValue(session, nodeId, key) !== value) return false
+        if (key !== 'Name') break
+        // What the file has in place of an extension's values would keep the new name.
+        if (session.kind === 'form' && Object.keys(session.extensionBaseValues).length > 0) return false
+        return (await engine.execute({ kind: 'set-property', nodeId, key, value: previousValue })).ok
+      }
+      case 'add-node':
+        return (await engine.execute({ kind: 'remove-node', nodeId: member.node.id })).ok
+      case 'reparent-node':
+        return from !== undefined && (await engine.execute(moveTo(from, member.nodeId))).ok
+      case 'move-node':
+        break
+      // What was deleted, and the references to it, can't be told from what others have deleted.
+      default:
+        return false
+    }
+    redoStack.push(invertCommand(member))
+    const reverted = engine.redo()
+    if (!reverted.ok) redoStack.pop()
+    return reverted.ok
+  }
+
+  /** Makes an edit again, unless the file has changed what it changes. Returns what keeps it from being made. */
+  async function repeat(edit: RecordedEdit): Promise<Obstacle | undefined> {
+    const { kind, nodeId, key, value = undefined } = edit.intent
+    if (nodeId !== undefined && findNodeLabel(session, String(nodeId)) === undefined)
+      return kind === 'remove-node' ? undefined : { reason: 'the file no longer has it', canApply: false }
+    const repeated = await repeatFrom(edit, edit.number)
+    if (!repeated.ok) return { reason: repeated.reason, canApply: true }
+    if (basisOf(membersOf(undoStack.at(-1)!), edit) === basisOf(edit.members, edit)) return undefined
+    takeBack()
+    if (kind !== 'set-property') return { reason: 'the file has changed there', canApply: true }
+    const current = findPropertyValue(session, String(nodeId), String(key))
+    return current === value ? undefined : { reason: `the file now has ${quote(current)}`, canApply: true }
+  }
+
+  async function repeatFrom({ intent, nextId, to }: RecordedEdit, number: number): Promise<DesignerResult> {
+    const { nextId: laterId } = session
+    session.nextId = nextId
+    const isPlaced = to !== undefined && typeof intent.index === 'number'
+    const index = isPlaced ? indexAt(to, String(intent.nodeId)) : intent.index
+    const applied = await execute({ ...intent, index }, number)
+    session.nextId = Math.max(session.nextId, laterId)
+    return applied
+  }
+
+  function takeBack() {
+    engine.undo()
+    redoStack.length = 0
+  }
+
+  function addUnrepeated(edit: RecordedEdit, { reason, canApply }: Obstacle) {
+    const { kind, nodeId, key } = edit.intent
+    const earlier = unrepeated.find(
+      ({ edit: { intent } }) =>
+        kind === 'set-property' && intent.kind === kind && intent.nodeId === nodeId && intent.key === key,
+    )
+    // Only the last value counts, and only the first edit knows what the file had.
+    const combined = earlier ? { ...earlier.edit, intent: edit.intent } : edit
+    unrepeated = unrepeated.filter((one) => one !== earlier)
+    const message = `${describe(combined)} was not repeated: ${reason}.`
+    unrepeated.push({ number: combined.number, message, canApply, edit: combined })
+  }
+
+  function placeOf(nodeId: string): NodePlace | undefined {
+    const parentId = session.kind === 'form' ? session.document.nodes[nodeId]?.parentId : null
+    if (parentId === undefined) return undefined
+    const siblings = siblingIdsOf(session, parentId)
+    return { parentId, after: siblings[siblings.indexOf(nodeId) - 1] }
+  }
+
+  function indexAt({ parentId, after }: NodePlace, nodeId: string): number {
+    const others = siblingIdsOf(session, parentId).filter((id) => id !== nodeId)
+    return after === undefined ? 0 : others.indexOf(after) + 1 || others.length
+  }
+
+  function moveTo(place: NodePlace, nodeId: string): UncheckedIntent {
+    const kind = session.kind === 'form' ? 'reparent' : 'reorder'
+    return { kind, nodeId, parentId: place.parentId, index: indexAt(place, nodeId) }
+  }
+}
+
+function withoutRaw(member: SingleCommand): SingleCommand {
+  return member.type === 'set-raw' ? { ...member, raw: {}, previousRaw: {} } : member
+}
+
+/** Returns a text that differs if the file has changed what the edit replaces, deletes or adds to. */
+function basisOf(members: SingleCommand[], { intent }: RecordedEdit): string {
+  return JSON.stringify(
+    members.flatMap((member): unknown[] => {
+      if (member.type === 'add-node') return [[member.node.id, member.node.type, member.node.parentId]]
+      if (member.type === 'remove-node')
+        return [[member.node.id, Object.entries(member.node.properties).sort()]]
+      const isEdited =
+        member.type === 'set-property' && member.nodeId === intent.nodeId && member.key === intent.key
+      return isEdited ? [member.previousValue] : []
+    }),
+  )
+}
+
+function describe({ intent, nodeLabel, propertyLabel, members }: RecordedEdit): string {
+  const { kind, key, value } = intent
+  if (kind === 'set-property') return `Setting "${propertyLabel ?? key}" of "${nodeLabel}" to ${quote(value)}`
+  if (kind === 'remove-node') return `Deleting "${nodeLabel}"`
+  const added = members.find((member) => member.type === 'add-node')
+  return added ? `Adding "${added.node.properties.Name}"` : `Moving "${nodeLabel}"`
+}
+
+function quote(value: unknown): string {
+  return value === undefined || value === null || value === '' ? 'no value' : `"${value}"`
+}
