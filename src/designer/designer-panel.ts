@@ -102,6 +102,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     const isCurrent = latestOpen.begin()
     showDesignerMessage('Opening designer…')
     const focusedBefore = document.activeElement
+    let isTyping = false
+    const stopWatching = listen(window, 'keydown', () => (isTyping = true), true)
     try {
       const root = await bridge.aot.root()
       const relPath = findRelPath(root)
@@ -124,9 +126,12 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       // Its file may have changed in a way that it can't follow.
       if (stateOf(opened).dirty) diskCheck.schedule()
       layout.raisePanel()
-      if (document.activeElement === focusedBefore || document.activeElement === document.body) view.focus()
+      const hasMoved = document.activeElement !== focusedBefore && document.activeElement !== document.body
+      if (!hasMoved && !isTyping) view.focus()
     } catch (error) {
       if (isCurrent()) showDesignerMessage(messageOf(error))
+    } finally {
+      stopWatching()
     }
   }
 

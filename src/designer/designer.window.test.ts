@@ -87,12 +87,13 @@ test('a designer and an editor with unsaved changes of one element can both save
   const textOnDisk = () => readFileSync(path, 'utf8')
   const { page } = await startApplication({ aotRoot })
   await openDesigner(page, path)
+  await page.waitForSelector('[data-key=Label] input')
   const editBoth = async (typed: string, label: string) => {
     await page.click('.editor-tab')
     await pressWithControl(page, 'Home')
     await page.keyboard.type(typed)
-    await page.locator('[data-key=Label] input').fill(label)
-    await page.keyboard.press('Enter')
+    await page.click('[data-key=Label] input', { count: 3 })
+    await page.keyboard.type(`${label}\n`)
     await page.waitForSelector('.designer-dirty:not([hidden])')
   }
   const saveDesigner = () => page.locator('.designer-session [title^="Validate and"]').click()
