@@ -146,6 +146,10 @@ test('Apply sends all changes at once, and can be retried after a refusal', asyn
       'Version: "1.0.0.0" → "1.2.0.0"\n+ reference Suite\n− reference Gone',
   )
 
+  await answer('files.confirm', 2)
+  await page.select(control('update-picker'), 'Scm')
+  expect(await page.$eval(control('update-picker'), (box) => (box as HTMLSelectElement).value)).toBe('Fleet')
+
   await toggle('Controls')
   await answer('models.update', { ok: true, descriptorPath: '' })
   await page.click(control('update-apply'))

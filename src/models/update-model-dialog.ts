@@ -1,7 +1,9 @@
 import { isOwnModel } from '@tarn-forge/common/model-rules'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { askAboutChanges } from '../files/saving'
 import { showToast } from '../toast/toast'
 import { formButton, toolButton } from '../widgets/buttons'
 import { modelChangeLines, referenceDiff } from './model-changes'
@@ -40,10 +42,25 @@ export async function openUpdateModelDialog(
   let loaded: ModelRecord | undefined
   let isApplying = false
 
-  const models = await picker.load(dialog, preselected)
+  let models = await picker.load(dialog, preselected)
   if (!models) return
-  picker.control.onchange = () => loadModelIntoForm(models)
+  picker.control.onchange = () => void selectModel().catch(reportUnexpected)
   loadModelIntoForm(models)
+
+  async function selectModel() {
+    const chosen = picker.control.value
+    if (loaded && !apply.disabled) {
+      const { name } = loaded
+      // The form belongs to this model until the question is answered.
+      picker.control.value = name
+      const answer = await askAboutChanges(`model "${name}"`)
+      if (answer === 'cancel' || (answer === 'save' && !(await saveChanges()))) return
+      const listing = answer === 'save' ? await bridge.models.list() : undefined
+      if (listing?.ok) models = listing.models
+      picker.control.value = chosen
+    }
+    loadModelIntoForm(models!)
+  }
 
   function loadModelIntoForm(models: ModelRecord[]) {
     loaded = models.find(({ name, microsoft }) => name === picker.control.value && !microsoft)!
@@ -61,11 +78,19 @@ export async function openUpdateModelDialog(
   }
 
   async function applyModelUpdate() {
-    if (!loaded) return
+    if (await saveChanges()) dialog.close()
+  }
+
+  /** Returns whether the model was updated. */
+  async function saveChanges(): Promise<boolean> {
+    if (!loaded) return false
     const { name, moduleReferences } = loaded
     const patch = parameters.patch()
     const problem = parameters.firstProblem(patch)
-    if (problem) return dialog.showFailure(problem.message, problem.control)
+    if (problem) {
+      dialog.showFailure(problem.message, problem.control)
+      return false
+    }
 
     const changes = referenceDiff(moduleReferences, references.references())
     isApplying = true
@@ -75,12 +100,13 @@ export async function openUpdateModelDialog(
     isApplying = false
     if (!result.ok) {
       refreshPreview()
-      return dialog.showFailure(result.reason)
+      dialog.showFailure(result.reason)
+      return false
     }
-    dialog.close()
     const { added } = changes
     const consequence = added.length > 0 ? ` — future builds order after ${added.join(', ')}` : ''
     showToast(`model "${name}" updated${consequence}`)
+    return true
   }
 }
 

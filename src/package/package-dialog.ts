@@ -13,6 +13,9 @@ import { openModalDialog } from '../widgets/modal-dialog'
 
 const DEFAULT_VERSION = '1.0.0'
 
+/** The next dialog proposes it again. */
+let failedRequest: Omit<PackageRequest, 'outputPath'> | undefined
+
 /** Resolves when the dialog is shown or refused. Every outcome is reported in the drawer. */
 export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
   const shown = bridge.asShown()
@@ -25,7 +28,11 @@ export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
     return refuse(`cannot read the AOT index — ${messageOf(error)}`)
   }
   if (names.length > 0) {
-    const packages = await createPackageChecklist(names, { id: 'pkg-models', rowClass: 'pkg-model-row' })
+    const packages = await createPackageChecklist(names, {
+      id: 'pkg-models',
+      rowClass: 'pkg-model-row',
+      checked: failedRequest?.models,
+    })
     return openDialog(shown, packages, drawer)
   }
   refuse(
@@ -36,12 +43,12 @@ export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
 function openDialog(shown: ContextBridge, checklist: Checklist, drawer: BuildDrawer) {
   const name = createTextField('Package name', {
     id: 'pkg-name',
-    value: 'TarnForgeExtensions',
+    value: failedRequest?.packageName ?? 'TarnForgeExtensions',
     placeholder: 'Package name',
   })
   const version = createTextField('Version', {
     id: 'pkg-version',
-    value: DEFAULT_VERSION,
+    value: failedRequest?.version ?? DEFAULT_VERSION,
     placeholder: 'x.y.z',
   })
   const createButton = formButton('Create', {
@@ -73,17 +80,19 @@ function openDialog(shown: ContextBridge, checklist: Checklist, drawer: BuildDra
       return drawer.appendBuildOutput('deployable package: no models selected — pick at least one model.')
     const fileName = `${fields.packageName || 'package'}-${fields.version || DEFAULT_VERSION}.zip`
     const outputPath = await dialog.whileBusy(createButton, '', () => bridge.pkg.chooseOutput(fileName))
+    if (!outputPath) return
     dialog.close()
-    if (outputPath) await createAndReport(shown, { ...fields, outputPath }, drawer)
-    else drawer.appendBuildOutput('deployable package: cancelled (no output location chosen).')
+    const isCreated = await createAndReport(shown, { ...fields, outputPath }, drawer)
+    failedRequest = isCreated ? undefined : fields
   }
 }
 
+/** Returns whether the package was written. */
 async function createAndReport(
   { pkg }: ContextBridge,
   request: PackageRequest,
   { showBuildDrawer, appendBuildOutput }: BuildDrawer,
-) {
+): Promise<boolean> {
   showBuildDrawer()
   appendBuildOutput(`creating deployable package for ${request.models.join(', ')}...`)
   try {
@@ -98,7 +107,9 @@ async function createAndReport(
         ? 'validation: OK (LCS contract — root files, manifest, single descriptor, payload layout)'
         : `validation problems: ${validation.problems.join('; ')}`,
     )
+    return true
   } catch (error) {
     appendBuildOutput(`FAILED: ${messageOf(error)}`)
+    return false
   }
 }

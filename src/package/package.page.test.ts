@@ -44,6 +44,15 @@ test('asks for a model, then reports the package with its warnings and problems'
   })
   await page.$eval('input#pkg-name', (input) => (input.value = ''))
   await click('.pkg-model-row input')
+  await page.evaluate(() => {
+    answers['pkg.chooseOutput'] = (name) => {
+      answers['pkg.chooseOutput'] = `/out/${name}`
+      return null
+    }
+  })
+  // The first time, the file dialog is cancelled, which changes nothing.
+  await click('#scaffold-ok')
+  await page.waitForSelector('#scaffold-ok:enabled')
   await click('#scaffold-ok')
   await expect
     .poll(output)
@@ -61,4 +70,9 @@ test('reports a refusal as the last line', async () => {
   await click('.pkg-model-row input')
   await click('#scaffold-ok')
   await expect.poll(output).toMatch(/for fleet\.\.\.\nFAILED: stale\n$/)
+  await openDialog()
+  expect(await page.$$eval('.pkg-model-row input', (all) => all.map(({ checked }) => checked))).toEqual([
+    true,
+    false,
+  ])
 })

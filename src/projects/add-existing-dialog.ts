@@ -146,8 +146,8 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     }))
     try {
       const result = await shown.projects.addElements({ relPath: project.relPath, elements })
-      dialog.close()
       reportAdded(result)
+      if (result.ok && result.added + result.already > 0) dialog.close()
     } catch (error) {
       showToast(messageOf(error), 'error')
     } finally {

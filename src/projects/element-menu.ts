@@ -109,13 +109,13 @@ async function renameProjectElement(
 ) {
   const { name, axType } = element
   const title = `Rename ${typeLabel(axType).word} "${name}"`
-  const newName = await promptText(title, 'New element name', name, target)
-  if (!newName || newName === name) return
-  await reportElementOp(
-    name,
-    projects.renameElement({ ...element, newName }).catch(refuseWithReason),
-    `${name} renamed to ${newName}`,
-  )
+  await promptText(title, 'New element name', name, target, async (newName) => {
+    if (!newName || newName === name) return undefined
+    const result = await projects.renameElement({ ...element, newName }).catch(refuseWithReason)
+    if (!result.ok && result.reason) return result.reason
+    await reportElementOp(name, result, `${name} renamed to ${newName}`)
+    return undefined
+  })
 }
 
 async function deleteProjectElement(
@@ -133,7 +133,7 @@ async function deleteProjectElement(
   if (!isConfirmed) return
   await reportElementOp(
     name,
-    projects.deleteElement(element).catch(refuseWithReason),
+    await projects.deleteElement(element).catch(refuseWithReason),
     `${name} deleted (recycle bin)`,
   )
 }
@@ -141,8 +141,7 @@ async function deleteProjectElement(
 const refuseWithReason = (error: unknown) => refuse(messageOf(error))
 
 /** The message also names the projects that still list the element, and what still uses the old name. */
-async function reportElementOp(name: string, request: Promise<ElementOpResult>, successText: string) {
-  const result = await request
+async function reportElementOp(name: string, result: ElementOpResult, successText: string) {
   const { oldNameUses, unchangedIn = [], notWritten = [] } = result.ok ? result : {}
   const texts = [successText]
   if (oldNameUses) texts.push(oldNameUses)

@@ -1,10 +1,11 @@
+import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { ActiveProjectDetail } from '../../host/projects/channels'
 import { dispatch } from '../dom/page-events'
+import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { confirmAction, promptText, SEPARATOR } from './overlays'
-import { reportProjectResult } from './project-requests'
 
 const PROJECT_NEW_OBJECT_KINDS = [
   { kind: 'classExtension', label: 'Class Extension' },
@@ -31,12 +32,13 @@ export function addElementRows(project: ActiveProjectDetail, folder?: string): M
   ]
 }
 
-/** `moveFolder` renames the folder, or deletes it when the new name is "". */
+/** `moveFolder` renames the folder, or deletes it when the new name is "", and returns the reason if that fails. */
 export function folderMenuRows(
   project: ActiveProjectDetail,
   folder: string,
   context: ContextBridge,
-  moveFolder = (newName: string) => moveProjectFolder(context, project, folder, newName),
+  moveFolder: (newName: string) => Promise<string | undefined> = (newName) =>
+    moveProjectFolder(context, project, folder, newName),
 ): MenuRow[] {
   return [
     ...addElementRows(project, folder),
@@ -46,25 +48,33 @@ export function folderMenuRows(
   ]
 
   async function renameFolder() {
-    const newName = await promptText(`Rename folder "${folder}"`, 'New folder name', folder)
-    if (newName && newName !== folder) moveFolder(newName)
+    await promptText(`Rename folder "${folder}"`, 'New folder name', folder, undefined, async (newName) =>
+      newName && newName !== folder ? moveFolder(newName) : undefined,
+    )
   }
 
   async function deleteFolder() {
     const detail =
       'Its element references move to the project root — references are never removed by a folder delete.'
-    if (await confirmAction(`Delete folder "${folder}"?`, detail, 'Delete Folder')) moveFolder('')
+    if (!(await confirmAction(`Delete folder "${folder}"?`, detail, 'Delete Folder'))) return
+    const failure = await moveFolder('')
+    if (failure) showToast(failure, 'error')
   }
 }
 
-function moveProjectFolder(
+async function moveProjectFolder(
   { projects }: ContextBridge,
   { relPath }: ActiveProjectDetail,
   folder: string,
   newName: string,
 ) {
-  void reportProjectResult(
-    projects.renameFolder(relPath, folder, newName),
-    newName ? `folder renamed to ${newName}` : 'folder deleted — elements moved to the project root',
-  )
+  const result = await projects
+    .renameFolder(relPath, folder, newName)
+    .catch((error): IpcResult => refuse(messageOf(error)))
+  if (!result.ok) return result.reason
+  const text = newName
+    ? `folder renamed to ${newName}`
+    : 'folder deleted — elements moved to the project root'
+  showToast(result.warning ?? text)
+  return undefined
 }

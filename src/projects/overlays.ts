@@ -12,15 +12,16 @@ export function showProjectsMenu(x: number, y: number, rows: MenuRow[]): void {
   showExplorerMenu(x, y, rows, 'projects-context-menu')
 }
 
-/** Resolves to the trimmed text, or to null when dismissed. */
+/** Resolves to the trimmed text, or to null when dismissed. For `submit`, see `promptDialog`. */
 export function promptText(
   title: string,
   placeholder: string,
   value = '',
   message?: string,
+  submit?: (text: string) => Promise<string | undefined>,
 ): Promise<string | null> {
   const input = { className: 'quick-open-input', placeholder, value }
-  return promptDialog({ ...QUESTION, title, message, input })
+  return promptDialog({ ...QUESTION, title, message, input, submit })
 }
 
 export function confirmAction(title: string, message: string, label: string): Promise<boolean> {

@@ -1,6 +1,7 @@
 import type { ActiveProjectDetail, ProjectProperties } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { askAboutChanges, type UnsavedWork } from '../files/saving'
 import { createCheckboxField, selectInput, setOptions, textInput } from '../widgets/fields'
 import { reportProjectResult } from './project-requests'
 import { projectButton, projectSection } from './project-section'
@@ -41,6 +42,8 @@ export function createProjectProperties() {
       if (key === 'Enter' && !isComposing) saveButton.click()
     })
   }
+  let version = 0
+  for (const type of ['input', 'change']) element.addEventListener(type, () => version++)
   let shown: ActiveProjectDetail | null = null
   /** The context in which `shown` was read. */
   let context = bridge.asShown()
@@ -51,6 +54,19 @@ export function createProjectProperties() {
   return {
     element,
     show,
+    /** For `Saving.addUnsavedWork`. */
+    unsavedWork(uri: string): UnsavedWork[] {
+      return shown && hasEdits() ? [{ name: `properties of ${shown.name}`, uri, version, save }] : []
+    },
+    /** Call it before another project is shown. Returns false if the user wants to go on with this one. */
+    async mayLeave(): Promise<boolean> {
+      if (!shown || !hasEdits()) return true
+      const answer = await askAboutChanges(`the properties of project "${shown.name}"`)
+      if (answer === 'save') return save()
+      // If the other project can't be opened, this one is shown without them.
+      if (answer === 'discard') baseline = readControls()
+      return answer === 'discard'
+    },
     open() {
       element.open = true
       element.scrollIntoView({ block: 'nearest' })
@@ -90,17 +106,23 @@ export function createProjectProperties() {
     }
   }
 
-  async function save() {
+  function hasEdits(): boolean {
+    return shown !== null && Object.keys(changedSince(baseline, readControls())).length > 0
+  }
+
+  /** Returns whether the properties were written. */
+  async function save(): Promise<boolean> {
     const [project, projectId, values] = [shown, shownId, readControls()]
-    if (!project) return
+    if (!project) return false
     const isSaved = await reportProjectResult(
       context.projects.setProperties(project.relPath, changedSince(baseline, values)),
       'project properties saved',
     )
-    if (!isSaved || projectId !== shownId) return
+    if (!isSaved || projectId !== shownId) return isSaved
     baseline = values
     // The host normalizes the values, and the new state may have arrived before this response.
     if (shown !== project) show(shown, shownId)
+    return true
   }
 }
 

@@ -116,10 +116,11 @@ export function createProjectTree(
   }
 
   function pendingFolderNode(project: ActiveProjectDetail, folder: string): TreeNode {
-    const moveFolder = (newName: string) => {
+    const moveFolder = async (newName: string) => {
       pendingFolders.delete(folder)
       if (newName) pendingFolders.add(newName)
       render()
+      return undefined
     }
     return {
       ...groupNode(project, { key: folder, label: folder, icon: 'folder', elements: [] }),

@@ -107,6 +107,24 @@ test('a refresh keeps closed groups, the focus and unsaved properties', async ()
   expect(await called('projects.setProperties')).toEqual([[PROJECT, { company: 'dat' }]])
 })
 
+test('another project is selected only after a question about typed properties', async () => {
+  const state = projectsState(elements)
+  await change({ ...state, projects: [...state.projects, { ...state.projects[0]!, relPath: 'B.rnrproj' }] })
+  await click('.projects-props summary', 'Properties')
+  await page.type('[placeholder="e.g. usmf"]', 'dat')
+  await answer('projects.setActive', { ok: true })
+  await answer('projects.setProperties', { ok: true })
+  for (const pressed of [2, 0]) {
+    await answer('files.confirm', pressed)
+    await page.select('.projects-picker', 'B.rnrproj')
+    expect(await page.$eval('.projects-picker', (picker) => (picker as HTMLSelectElement).value)).toBe(
+      pressed === 0 ? 'B.rnrproj' : PROJECT,
+    )
+  }
+  expect(await called('projects.setProperties')).toEqual([[PROJECT, { company: 'dat' }]])
+  expect(await called('projects.setActive')).toEqual([['B.rnrproj']])
+})
+
 test('unresolved rows follow the index, which keeps pending folders; a project change drops them', async () => {
   await click('.projects-tree', '', 'contextmenu')
   await choose('New Folder…')
@@ -144,7 +162,10 @@ test('elements can be renamed, except in a UDE environment and those of a Micros
   expect(await called('projects.renameElement')).toEqual([
     [{ relPath: PROJECT, model: 'Fleet', name: 'Car', axType: 'AxTable', newName: 'Van' }],
   ])
-  expect(await toasts()).toEqual(['name taken'])
+  // The name can be corrected.
+  expect(await texts('.dialog .status-line')).toEqual(['name taken'])
+  await click('#projects-prompt-overlay button', 'Cancel')
+  await click('#discard-overlay button', 'Discard')
 
   await answer('env.active', { kind: 'ude', name: 'cloud' } as UdeProfile)
   await openMenu('Car')
@@ -189,10 +210,13 @@ test('Add Existing adds the form that shares its name with a table, also after t
   // The choice survives a request that fails, for example because another environment has been selected.
   await click('#projects-add-existing button', 'Add')
   expect(await toasts()).toEqual([expect.stringContaining('no answer')])
+  await answer('projects.addElements', { ok: false, reason: 'the project file is read-only' })
+  await click('#projects-add-existing button', 'Add')
+  expect(await toasts()).toEqual([expect.stringContaining('read-only')])
   await answer('projects.addElements', { ok: true, added: 1, already: 0, failed: [] })
   await click('#projects-add-existing button', 'Add')
   const request = [{ relPath: PROJECT, elements: [{ name: 'Car', axType: 'AxForm', folder: 'Data' }] }]
-  expect(await called('projects.addElements')).toEqual([request, request])
+  expect(await called('projects.addElements')).toEqual([request, request, request])
   expect(await toasts()).toEqual(['1 added'])
 })
 

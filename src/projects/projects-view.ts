@@ -6,6 +6,8 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
+import { pathToFileUri } from '../editor/file-uri'
+import type { UnsavedWork } from '../files/saving'
 import type { View } from '../layout/view'
 import { openOnChoosingKey, selectInput, setOptions } from '../widgets/fields'
 import { refreshIcon } from '../widgets/icon'
@@ -20,8 +22,14 @@ import { projectButton } from './project-section'
 import { createProjectTree } from './project-tree'
 import type { ProjectsViewHost } from './projects-view-host'
 
+export interface ProjectsView extends View {
+  /** Asks about typed properties. Call it before another project is opened; false means that this one must stay. */
+  mayLeaveProject(): Promise<boolean>
+  unsavedWork(): UnsavedWork[]
+}
+
 /** The Projects view. It keeps no project data: every change, in any window, makes it read the state again. */
-export function createProjectsView(host: ProjectsViewHost): View {
+export function createProjectsView(host: ProjectsViewHost): ProjectsView {
   const latest = createLatest()
   let state: ProjectsState | undefined
   /** The context in which `state` was read. */
@@ -114,7 +122,16 @@ export function createProjectsView(host: ProjectsViewHost): View {
   renderHeader()
   refreshProjects()
 
-  return { element, onShow: git.refresh, focus: () => (state?.active ? tree.focus() : picker.focus()) }
+  return {
+    element,
+    onShow: git.refresh,
+    focus: () => (state?.active ? tree.focus() : picker.focus()),
+    mayLeaveProject: properties.mayLeave,
+    unsavedWork() {
+      const { workspaceRoot, active } = state ?? {}
+      return active ? properties.unsavedWork(pathToFileUri(`${workspaceRoot}/${active.relPath}`)) : []
+    },
+  }
 
   function refreshProjects() {
     isOutdated = true
@@ -165,8 +182,11 @@ export function createProjectsView(host: ProjectsViewHost): View {
 
   async function activate(relPath: string | null) {
     const successText = relPath ? 'project activated' : 'project closed'
-    // After a refusal the picker must show the project that is still active.
-    if (!(await reportProjectResult(context.projects.setActive(relPath), successText))) renderHeader()
+    const isActivated =
+      (await properties.mayLeave()) &&
+      (await reportProjectResult(context.projects.setActive(relPath), successText))
+    // Otherwise the picker must show the project that is still active.
+    if (!isActivated) renderHeader()
   }
 
   async function deleteProject() {

@@ -1,3 +1,4 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
 import { dispatch, onPageEvent } from '../dom/page-events'
@@ -8,7 +9,7 @@ import { openNewProjectDialog } from './new-project-dialog'
 import { guardedBridgeCall, runProjectBuild } from './project-requests'
 import { createProjectsView } from './projects-view'
 
-export function startProjects({ sideBar, layout, menus, opener }: Workbench): void {
+export function startProjects({ sideBar, layout, menus, opener, saving }: Workbench): void {
   const view = createProjectsView({
     openSource: (path, takesFocus) => reportOpenFailure(path, opener.openSource(path, takesFocus)),
     openToSide: (path) => reportOpenFailure(path, opener.openToSide(path)),
@@ -22,6 +23,7 @@ export function startProjects({ sideBar, layout, menus, opener }: Workbench): vo
     showSourceControl: () => sideBar.showView(activities.sourceControl.id),
   })
   sideBar.addView(activities.projects, view)
+  saving.addUnsavedWork(view.unsavedWork)
 
   menus.handle('menu:run-build-project', () => dispatch('xpp:build-project'))
   onPageEvent('xpp:build-project', () => void runProjectBuild())
@@ -30,14 +32,25 @@ export function startProjects({ sideBar, layout, menus, opener }: Workbench): vo
   onPageEvent('xpp:model-created', (detail) => {
     newModel = detail?.model
   })
-  const createProject = () =>
+  const createProject = unlessStaying(() =>
     openNewProjectDialog(newModel, () => {
       newModel = undefined
-    })
+    }),
+  )
+  const openProject = unlessStaying(openProjectWithDialog)
   onPageEvent('xpp:project-new', createProject)
-  onPageEvent('xpp:project-open', openProjectWithDialog)
+  onPageEvent('xpp:project-open', openProject)
   bridge.projects.onMenuNewProject(createProject)
-  bridge.projects.onMenuOpenProject(openProjectWithDialog)
+  bridge.projects.onMenuOpenProject(openProject)
+
+  /** The project that is opened or created replaces the active one. */
+  function unlessStaying(open: () => unknown) {
+    return () =>
+      void view
+        .mayLeaveProject()
+        .then((mayLeave) => mayLeave && open())
+        .catch(reportUnexpected)
+  }
 }
 
 async function openProjectWithDialog() {

@@ -1,3 +1,4 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
 import { messageText } from '../dom/shown-text'
 import { type ButtonProps, formButton } from './buttons'
@@ -24,14 +25,29 @@ export function confirmDiscard(title: string): Promise<boolean> {
   return confirmDialog({ id: 'discard-overlay', title, okButton: { label: 'Discard' } })
 }
 
+interface PromptOptions extends QuestionOptions {
+  input?: InputProps
+  message?: string
+  /**
+   * Does what the text is for, before the dialog closes. If it returns a reason why that has failed, the dialog shows the
+   * reason and stays open with the text.
+   */
+  submit?(text: string): Promise<string | undefined>
+}
+
 /** Asks for one line of text. Resolves to the trimmed text, which may be empty, or to null when cancelled. */
 export async function promptDialog({
   input: inputProps,
   message,
+  submit,
   ...options
-}: QuestionOptions & { input?: InputProps; message?: string }): Promise<string | null> {
+}: PromptOptions): Promise<string | null> {
   const input = textInput({ ariaLabel: options.title, ...inputProps })
-  const accepted = ask(options, [...messageContent(message), input])
+  const accepted = ask(
+    options,
+    [...messageContent(message), input],
+    submit && (() => submit(input.value.trim())),
+  )
   input.select()
   return (await accepted) ? input.value.trim() : null
 }
@@ -43,24 +59,29 @@ function messageContent(message: string | undefined): HTMLElement[] {
 function ask(
   { okButton = {}, cancelButton = {}, ...options }: QuestionOptions,
   content: HTMLElement[],
+  submit?: () => Promise<string | undefined>,
 ): Promise<boolean> {
   const { label: okLabel = 'OK', ...okProps } = okButton
   const { label: cancelLabel = 'Cancel', ...cancelProps } = cancelButton
   return new Promise((resolve) => {
     let isAccepted = false
-    const accept = () => {
+    const accept = async () => {
+      const failure = submit && (await dialog.whileBusy(okButton, 'working…', submit))
+      if (failure) return dialog.showFailure(failure, dialog.parts.body.querySelector('input') ?? undefined)
       isAccepted = true
       dialog.close()
     }
+    const okButton = formButton(okLabel, {
+      ...okProps,
+      primary: true,
+      onclick: () => void accept().catch(reportUnexpected),
+    })
     const dialog = openModalDialog({
       ...options,
       content,
-      buttons: [
-        formButton(okLabel, { ...okProps, primary: true, onclick: accept }),
-        formButton(cancelLabel, { ...cancelProps, onclick: () => dialog.requestClose() }),
-      ],
+      buttons: [okButton, formButton(cancelLabel, { ...cancelProps, onclick: () => dialog.requestClose() })],
       submitOnEnter: true,
-      hasStatusLine: false,
+      hasStatusLine: submit !== undefined,
       onClose: () => resolve(isAccepted),
     })
   })
