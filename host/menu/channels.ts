@@ -11,6 +11,12 @@ export interface MenuPushes
   'menu:command': (channel: string, ...args: unknown[]) => void
 }
 
+/** The function that the page defines on `window` for the host to call. */
+export interface ReloadQuestion {
+  /** Describes what the user would lose if the window was reloaded now, apart from unsaved text. */
+  __tarnForgeLostByReload?: () => string[]
+}
+
 interface RowsWithArgument {
   'menu:new-object': (kind: string) => void
   'menu:workspace-open-file': (path: string) => void

@@ -1,14 +1,18 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { listMenuRows } from '@tarn-forge/common/menus'
+import { listNames } from '@tarn-forge/common/truncate'
 import type { PushPayload } from '../bridge/channels'
 import { bridgeMembers } from '../bridge/table'
 import { isGone } from '../disk/is-gone'
 import type { AutoSave } from '../files/auto-save'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
+import { isResponsive } from '../shell/is-responsive'
 import { zoomByStep } from '../shell/zoom'
 import type { WorkspaceService } from '../workspace/start'
-import type { MenuPushChannel } from './channels'
+import type { MenuPushChannel, ReloadQuestion } from './channels'
+
+const LOST_BY_RELOAD: keyof ReloadQuestion = '__tarnForgeLostByReload'
 
 export interface MenuServices extends Pick<HostContext, 'shell' | 'router'> {
   workspace: WorkspaceService
@@ -37,7 +41,7 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
     'menu:workspace-close': ({ workspace, shell }, window) =>
       showRefusal(shell, window, workspace.clearWorkspaceFolder()),
     'menu:quit': ({ shell }) => shell.quit(),
-    'menu:reload': (_services, window) => window.reload(),
+    'menu:reload': reloadIfConfirmed,
     'menu:toggle-devtools': (_services, window) => window.toggleDeveloperTools(),
     'menu:zoom': (_services, window, direction) => zoomByStep(window, direction),
     'menu:run-cancel-build': ({ cancelBuild }) => cancelBuild(),
@@ -57,6 +61,33 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
     'menu:help-about': ({ shell }, window) => shell.showMessage(aboutMessage(shell.version), window),
   }),
 )
+
+/** Those who come from other editors press Ctrl+R to rename something. */
+async function reloadIfConfirmed({ shell }: MenuServices, window: ShellWindow) {
+  const lost = await listLostByReload(window)
+  if (lost.length > 0) {
+    const question = {
+      type: 'question' as const,
+      title: 'Reload',
+      message: 'Reload this window?',
+      detail: `This closes ${listNames(lost)}.`,
+      buttons: ['Reload', 'Cancel'],
+      defaultButton: 1,
+    }
+    if ((await shell.showMessage(question, window)) !== 0) return
+  }
+  await window.reload()
+}
+
+/** Returns nothing for a page that is broken, which a reload may mend. */
+async function listLostByReload(window: ShellWindow): Promise<string[]> {
+  try {
+    const lost = (await isResponsive(window)) && (await window.run(`window.${LOST_BY_RELOAD}?.()`))
+    return Array.isArray(lost) ? lost.map(String) : []
+  } catch {
+    return []
+  }
+}
 
 async function openRecentFolder({ workspace, shell }: MenuServices, window: ShellWindow, path: string) {
   if (!(await isGone(path))) return showRefusal(shell, window, workspace.setWorkspaceFolder(path))

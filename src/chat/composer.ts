@@ -5,6 +5,7 @@ import {
   composeAttachedPrompt,
   type EditorContext,
 } from '@tarn-forge/common/chat-attachment'
+import { addLostByReload } from '../commands/lost-by-reload'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
 import { closeIcon } from '../widgets/icon'
@@ -70,6 +71,7 @@ export function createComposer(options: ComposerOptions) {
   const bar = h('div', { className: 'chat-composer-bar' }, options.modelChip, attachButton, sendButton)
   const element = h('div', { className: 'chat-composer', tabIndex: -1 }, chip, input, bar, popup)
   updateControls()
+  addLostByReload(() => input.value.trim() !== '' && 'the prompt in AI CHAT')
   new ResizeObserver(() => {
     const hasRoom = element.clientWidth >= HINTS_MIN_WIDTH_PX
     input.placeholder = hasRoom ? PLACEHOLDER + KEY_HINTS : PLACEHOLDER

@@ -6,6 +6,7 @@ import type { LeaveQuestion } from '../../host/files/channels'
 import { bridge } from '../bridge'
 import { runInFocusedView } from '../commands/focused-view'
 import type { KeyChords } from '../commands/key-chords'
+import { addLostByReload } from '../commands/lost-by-reload'
 import { menuKey } from '../commands/menu-rows'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
@@ -60,6 +61,11 @@ export function initFileCommands(host: FileCommandsHost): void {
     __tarnForgeUnsavedState: saving.unsavedState,
     __tarnForgeKeepUnsaved: keepUnsavedText(documents),
   } satisfies LeaveQuestion)
+
+  addLostByReload(() => {
+    const { size } = new Set(editorGroups.groups().flatMap(({ tabs }) => tabs.uris()))
+    return size > 0 && (size === 1 ? 'the open tab' : `${size} open tabs`)
+  })
 
   const saveActive = forActiveModel(saving.save)
   bridge.file.onMenuSave(() => {

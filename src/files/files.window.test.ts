@@ -82,3 +82,21 @@ test('closing and reloading a window with unsaved text ask first', async () => {
   await exited
   expect(textOnDisk()).toBe('new<a/>')
 })
+
+test('Ctrl+R reloads a window with open tabs only after a question', async () => {
+  const { page } = await openFoo()
+  await pressWithControl(page, 's')
+  await page.waitForFunction(() => !document.title.startsWith('●'))
+  await pressWithControl(page, 'r')
+  await page.waitForSelector(DIALOG)
+  // The default button keeps the window as it is, for those who go on typing.
+  await page.keyboard.press('Enter')
+  await page.waitForSelector(DIALOG, { hidden: true })
+  expect(await tabsOf(page)).toEqual(['Foo.xml'])
+
+  await pressWithControl(page, 'r')
+  await page.waitForSelector(DIALOG)
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => document.querySelector('.editor-tab') === null)
+})

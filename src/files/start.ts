@@ -9,7 +9,10 @@ export function startFiles({ monaco, editorGroups, documents, saving, keyChords,
   initFileCommands({ monaco, editorGroups, documents, saving, keyChords, opener })
   bridge.aot
     .rootInfo()
-    .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
+    .then(
+      ({ isDefault }) =>
+        isDefault && opener.openInTab(...sampleDocument, document.activeElement === document.body),
+    )
     .catch(reportUnexpected)
     .then(() => restoreUnsavedText(documents, { monaco, opener }))
     .catch(reportUnexpected)

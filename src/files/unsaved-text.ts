@@ -110,7 +110,7 @@ export async function restoreUnsavedText(
       return false
     }
     const languageId = uri.startsWith('untitled:') ? 'xpp' : languageIdForFile(name)
-    opener.openInTab(uri, name, saved, languageId)
+    opener.openInTab(uri, name, saved, languageId, document.activeElement === document.body)
     const model = monaco.editor.getModel(monaco.Uri.parse(uri))!
     replaceText(model, text)
     // If another program has changed the file since, a save must say so. Undo alone doesn't discard the restored text.

@@ -5,6 +5,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import restartSvg from '@vscode/codicons/src/icons/debug-restart.svg?raw'
 import trashSvg from '@vscode/codicons/src/icons/trash.svg?raw'
 import { bridge } from '../bridge'
+import { addLostByReload } from '../commands/lost-by-reload'
 import { h } from '../dom/h'
 import type { View } from '../layout/view'
 import { iconButton, toolButton } from '../widgets/buttons'
@@ -69,6 +70,7 @@ export async function createTerminalView(): Promise<View> {
     if (!startIfAppeared()) fit()
   }).observe(host)
 
+  addLostByReload(() => sessionId !== undefined && 'the terminal with what runs in it')
   setState('idle')
   return { element, focus }
 
