@@ -269,6 +269,16 @@ test('renames and loads a session, recalls its prompts, and keeps commands from 
   await page.keyboard.type('ON\n')
   expect(await texts('#chat-status-line')).toEqual(['auto mode is off — use /auto on or /auto off'])
   expect(await host.called('chat.send')).toEqual([])
+
+  // An edited prompt doesn't replace what was typed before it.
+  await page.keyboard.type('draft')
+  for (const expected of ['saved', 'draft']) {
+    await page.keyboard.press('Home')
+    await page.keyboard.press('ArrowUp')
+    expect(await inputValue()).toBe(expected)
+    await page.keyboard.type('!')
+  }
+  await page.$eval('textarea#chat-input', (input) => (input.value = ''))
 })
 
 test('a command that cannot run stays in the field, and other text with a slash is a prompt', async () => {

@@ -31,7 +31,9 @@ export class PromptHistory {
     return entry ?? this.draft
   }
 
+  /** Called when a recalled prompt is edited. The draft takes its place among the prompts, so that it isn't lost. */
   cancel(): void {
+    if (this.index !== null && this.draft.trim()) this.entries.push(this.draft)
     this.index = null
   }
 }

@@ -224,17 +224,14 @@ test('brackets are matched and lines drawn in full unless a document has too muc
     const { matchBrackets, stopRenderingLineAfter } = monaco.editor.EditorOption
     const { editor } = groups.activeGroup()
     const read = () => [editor.getOption(matchBrackets), editor.getOption(stopRenderingLineAfter)]
-    const manyLongLines = `${'a()'.repeat(300)}\n`.repeat(100)
-    const opened = ['a()', 'a()'.repeat(10_000), manyLongLines, 'a()'.repeat(300)].map((text, index) => {
+    const longLines = (count: number) => `${'a()'.repeat(1000)}\n`.repeat(count)
+    const opened = ['a()', 'a()'.repeat(20_000), longLines(100), longLines(10)].map((text, index) => {
       groups.openInActiveGroup(`file:///${index}.xpp`, 'a', text, 'xpp')
       return read()
     })
-    editor.trigger('test', 'type', { text: manyLongLines })
+    editor.trigger('test', 'type', { text: longLines(100) })
     return [...opened, read()]
   })
-  const [full, limited] = [
-    ['always', 10_000],
-    ['never', 500],
-  ]
-  expect(options).toEqual([full, limited, limited, full, limited])
+  const full = ['always', 10_000]
+  expect(options).toEqual([full, ['never', 10_000], ['never', 1000], full, ['never', 1000]])
 })

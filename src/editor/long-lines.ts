@@ -2,48 +2,57 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import { baseEditorOptions } from './editor-appearance'
 import type { CodeEditor, TextModel } from './editor-types'
 
-/** Lines up to this length are always drawn in full, with guides and matching for their brackets. */
-const LONG_LINE = 500
-/** With more characters than this in long lines, drawing them and their brackets would block the page for seconds. */
-const MAX_IN_LONG_LINES = 20_000
-/** Monaco's own limit, and ours after a click on "Show more". */
-const DRAWN_LINE = 10_000
+/** Lines up to this length are always drawn in full. */
+const LONG_LINE = 1000
+/** Drawing more characters than this at once, or the guides of their brackets, makes every step noticeably slow. */
+const MAX_DRAWN = 50_000
+/** As many lines as a window usually shows. */
+const VISIBLE_LINES = 50
+/** Monaco's own limit for each line. */
+const MAX_DRAWN_LINE = 10_000
 
-/** Turns off the coloring of brackets in a document with too much text in long lines, now or after a paste. */
-export function limitBrackets(model: TextModel): void {
-  const update = () => {
-    let length = 0
-    for (const line of model.getLinesContent()) if (line.length > LONG_LINE) length += line.length
-    if (length > MAX_IN_LONG_LINES)
-      model.updateOptions({
-        bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false },
-      })
+/** How much of each line is drawn, in documents with too much text in long lines. */
+const drawnLengths = new WeakMap<TextModel, number>()
+
+/** Finds out whether the document has too much text in long lines, now and after a paste. */
+export function measureLongLines(model: TextModel): void {
+  const measure = () => {
+    const lengths = model.getLinesContent().flatMap(({ length }) => (length > LONG_LINE ? length : []))
+    if (lengths.reduce((sum, length) => sum + length, 0) <= MAX_DRAWN) return
+    const share = Math.floor(MAX_DRAWN / Math.min(lengths.length, VISIBLE_LINES))
+    drawnLengths.set(model, Math.min(share, MAX_DRAWN_LINE))
+    model.updateOptions({
+      bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false },
+    })
   }
-  update()
-  model.onDidChangeContent(({ changes }) => {
-    if (changes.some(({ text }) => text.length > LONG_LINE)) update()
-  })
+  measure()
+  model.onDidChangeContent((event) => hasLongText(event) && measure())
 }
 
-/** In the documents that `limitBrackets` has found, also cuts long lines, and turns off all that scans for brackets. */
+/** In those documents, cuts long lines, and turns off what scans them for brackets. A click on "Show more" shows more. */
 export function limitLongLines(
   { editor: { EditorOption, MouseTargetType } }: typeof Monaco,
   editor: CodeEditor,
 ): void {
   const update = () => {
-    const isShort = editor.getModel()?.getOptions().bracketPairColorizationOptions.enabled ?? true
+    const model = editor.getModel()
+    const drawnLength = model && drawnLengths.get(model)
     editor.updateOptions({
-      guides: { ...baseEditorOptions.guides, bracketPairs: isShort },
-      matchBrackets: isShort ? 'always' : 'never',
-      stopRenderingLineAfter: isShort ? DRAWN_LINE : LONG_LINE,
+      guides: { ...baseEditorOptions.guides, bracketPairs: !drawnLength },
+      matchBrackets: drawnLength ? 'never' : 'always',
+      stopRenderingLineAfter: drawnLength ?? MAX_DRAWN_LINE,
     })
   }
   editor.onDidChangeModel(update)
-  editor.onDidChangeModelOptions(update)
+  editor.onDidChangeModelContent((event) => hasLongText(event) && update())
   editor.onMouseDown(({ target }) => {
     const drawn = editor.getOption(EditorOption.stopRenderingLineAfter)
     const isCut =
       drawn >= 0 && target.type === MouseTargetType.CONTENT_TEXT && target.position.column >= drawn
-    if (isCut) editor.updateOptions({ stopRenderingLineAfter: drawn < DRAWN_LINE ? DRAWN_LINE : -1 })
+    if (isCut) editor.updateOptions({ stopRenderingLineAfter: drawn < MAX_DRAWN_LINE ? MAX_DRAWN_LINE : -1 })
   })
+}
+
+function hasLongText({ changes }: Monaco.editor.IModelContentChangedEvent): boolean {
+  return changes.some(({ text }) => text.length > LONG_LINE)
 }

@@ -1,7 +1,7 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { TextModel } from './editor-types'
 import { fileUriToPath, normalizeUri } from './file-uri'
-import { limitBrackets } from './long-lines'
+import { measureLongLines } from './long-lines'
 import type { TabLabel, TabStrip } from './tab-strip'
 import { distinguishingFolder, locationOutside, pathParts, uriLabelParts } from './uri-label'
 
@@ -32,7 +32,7 @@ export function createOpenDocuments(
         const resource = monaco.Uri.parse(uri)
         const model =
           monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource)
-        limitBrackets(model)
+        measureLongLines(model)
         models.set(uri, model)
         onOpened(model)
       }
