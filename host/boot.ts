@@ -175,6 +175,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
       if (renamed) {
         designers.followRename(renamed)
         workspace.followRename(renamed)
+        chat.followRename(renamed)
         unsavedTexts.followRename(renamed, (...names) => host.runTextTask('renameElement', ...names))
       }
       followFiles(changes)
@@ -266,7 +267,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     ledger,
   })
   startPackageService(host, { findToolchain, records, missingChanges: build.missingChanges })
-  startChatService(host, {
+  const chat = startChatService(host, {
     aot,
     projects,
     buildRun: build.buildRun,

@@ -27,6 +27,8 @@ export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'ch
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
   hasUnsavedEdits(path: string): boolean
+  /** Returns the present path of a file that was renamed since the start. */
+  renamedTo(path: string): string | undefined
   /** The versions that the conversation knows. */
   knownFiles: KnownFiles
   /** Once aborted, no file is written any more. */
@@ -71,9 +73,24 @@ export function createMetadataFiles({
   changeFiles,
   onWritten,
   hasUnsavedEdits,
+  renamedTo,
   knownFiles,
   signal,
 }: MetadataFilesDeps) {
+  /** `current` is the file's text, or null if it no longer exists. */
+  function changedError(path: string, current: string | null) {
+    const name = basename(path)
+    if (current !== null)
+      return new Error(`${name} has changed since you last read it; read it again before you change it`)
+    return new Error(`${describeLoss(path)}; read the element again before you change it`)
+  }
+
+  /** Says what has become of a file that no longer exists. */
+  function describeLoss(path: string) {
+    const newPath = renamedTo(path)
+    return `${basename(path)} was ${newPath ? `renamed to ${basename(newPath)}` : 'renamed or deleted'} meanwhile`
+  }
+
   async function write(target: Target, proposal: Proposal, fields: unknown) {
     const { path, relPath } = target
     const { current, proposed } = proposal
@@ -151,9 +168,7 @@ export function createMetadataFiles({
       const current = await readIfExists(target.path)
       const isChanged = knownFiles.findGap(target.path, current) === 'changed'
       if (isChanged || knownFiles.wasChangedAfter(target.path, call))
-        return current === null
-          ? `${path} was renamed or deleted since`
-          : `${path} has changed since; read it again`
+        return current === null ? describeLoss(target.path) : `${path} has changed since; read it again`
       if (!pathsOf(target).some(hasUnsavedEdits)) return null
       return `the user has edited ${path} since and not saved it, so the tools don't see the edits`
     },
@@ -163,16 +178,6 @@ export function createMetadataFiles({
 /** An open document can have either path of a linked file. */
 function pathsOf({ root, path, relPath }: Target) {
   return [path, join(root, relPath)]
-}
-
-/** `current` is the file's text, or null if it no longer exists. */
-function changedError(path: string, current: string | null) {
-  const name = basename(path)
-  return new Error(
-    current === null
-      ? `${name} was renamed or deleted meanwhile; look for the element before you change it`
-      : `${name} has changed since you last read it; read it again before you change it`,
-  )
 }
 
 /** Resolves links and Windows short names, so that neither can disguise a file's location or its model. */

@@ -63,7 +63,7 @@ async function startChat(settings: object = {}, files: Record<string, string> = 
   const cancelBuild = vi.fn()
   const unsavedUris = new Set<string>()
   const reportFileChanges = vi.fn()
-  startChatService(host, {
+  const { followRename } = startChatService(host, {
     aot: {
       getAotRoot: () => root,
       isReady: () => true,
@@ -97,6 +97,7 @@ async function startChat(settings: object = {}, files: Record<string, string> = 
     buildRun,
     cancelBuild,
     reportFileChanges,
+    followRename,
     openWindow,
     send,
     approvals,
@@ -239,8 +240,10 @@ test('a waiting approval ends when the user saves what it would undo, or renames
 
   const next = chat.runTools(write())
   await chat.nextApproval(2)
-  renameSync(join(chat.root, CAR), join(chat.root, 'Fleet/Fleet/AxClass/Van.xml'))
-  expect(await next).toEqual([expect.stringContaining('was renamed or deleted')])
+  const renamed = { from: join(chat.root, CAR), to: join(chat.root, 'Fleet/Fleet/AxClass/Van.xml') }
+  renameSync(renamed.from, renamed.to)
+  chat.followRename(renamed)
+  expect(await next).toEqual([expect.stringContaining('was renamed to Van.xml')])
 })
 
 test.each([

@@ -6,6 +6,7 @@ import { listModels, streamChatCompletion } from '@tarn-forge/kimi-client'
 import type { AotService } from '../aot/aot-service'
 import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import { describeChange } from '../environment/open-context'
+import type { RenamedPath } from '../explorer/renamed-path'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
@@ -32,7 +33,7 @@ interface Dependencies extends Omit<ToolContextDeps, 'runTextTask'> {
 export function startChatService(
   host: HostContext,
   { aot, projects, buildRun, cancelBuild, omitPrebuilt, reportFileChanges, unsavedTexts }: Dependencies,
-): void {
+): { followRename(renamed: RenamedPath): void } {
   const { shell, router, openContext, log, operations } = host
   const logChat = (level: string, msg: string) => log.record({ level, channel: 'chat', msg })
   const warn = (msg: string) => logChat('warn', msg)
@@ -80,6 +81,7 @@ export function startChatService(
           onWritten,
           hasUnsavedEdits: (path) => unsavedTexts.has(fsPathToCanonicalUri(path)),
           unsavedDocuments: unsavedTexts.documents,
+          renamedTo,
           knownFiles,
         },
         signal,
@@ -97,6 +99,12 @@ export function startChatService(
     logChat('info', `wrote ${relPath}`)
     aot.reindexFiles([relPath]).catch((error) => warn(`re-index of ${relPath} failed: ${messageOf(error)}`))
     reportFileChanges({ changed: [join(aot.getAotRoot(), relPath)] })
+  }
+
+  const newPaths = new Map<string, string>()
+  function renamedTo(path: string): string | undefined {
+    const newPath = newPaths.get(path)
+    return newPath && (renamedTo(newPath) ?? newPath)
   }
 
   const text = (value: unknown) => optionalString(value) ?? ''
@@ -129,4 +137,12 @@ export function startChatService(
   router.handle('chat:newSession', sessions.newSession)
   router.handle('chat:renameSession', (_from, id, title) => sessions.renameSession(text(id), text(title)))
   router.handle('chat:deleteSession', (_from, id) => sessions.deleteSession(text(id)))
+
+  return {
+    /** Lets the tools name the new file to the model. */
+    followRename({ from, to }) {
+      newPaths.set(from, to)
+      newPaths.delete(to)
+    },
+  }
 }

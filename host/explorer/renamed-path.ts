@@ -3,7 +3,7 @@ import { canonicalUriToFsPath, fsPathToCanonicalUri } from '@tarn-forge/common/c
 import { relativeInside } from '../disk/inside'
 
 /** The old and new absolute paths of a file or folder. */
-interface RenamedPath {
+export interface RenamedPath {
   from: string
   to: string
 }

@@ -17,12 +17,13 @@ await page.evaluate(() => {
     receive() {},
   })
   const group = { tabs, editor: { focus() {} } }
-  initTabSwitcher({
+  const editorGroups = {
     groups: () => [group],
     activeGroup: () => group,
     onDidCreateGroup: () => () => {},
     labelOf: (uri: string) => uri.slice('file:///x/'.length),
-  } as unknown as EditorGroups)
+  } as unknown as EditorGroups
+  initTabSwitcher(editorGroups, { onRename: () => () => {} })
 })
 
 /** The most-recently-used order is c, b, a. */

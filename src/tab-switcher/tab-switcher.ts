@@ -7,6 +7,7 @@ import { listen } from '../dom/listen'
 import type { EditorGroup } from '../editor/editor-group'
 import type { EditorGroups } from '../editor/editor-groups'
 import { uriLabelParts } from '../editor/uri-label'
+import type { Documents } from '../files/documents'
 import { rowLabel } from '../widgets/row-label'
 import { createRecentTabs } from './recent-tabs'
 
@@ -14,8 +15,9 @@ import { createRecentTabs } from './recent-tabs'
  * While Ctrl is held, Tab cycles through the active group's documents in most-recently-used order.
  * Releasing Ctrl activates the selected one.
  */
-export function initTabSwitcher(editorGroups: EditorGroups): void {
+export function initTabSwitcher(editorGroups: EditorGroups, documents: Pick<Documents, 'onRename'>): void {
   const recentTabs = createRecentTabs()
+  documents.onRename(recentTabs.followRename)
   let opened: { move(step: 1 | -1): void } | undefined
 
   const trackGroup = ({ tabs }: EditorGroup) => tabs.onActivate(recentTabs.touchRecentTab)
