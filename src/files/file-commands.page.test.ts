@@ -356,6 +356,25 @@ test('the document of a renamed file keeps its place and its unsaved text', asyn
   expect([await tabs(), await files()]).toEqual([['ann bill cid'], { ann: 'ann', bill: '1bob', cid: 'cid' }])
 })
 
+test.each([
+  ['nothing unsaved', '', ['ann cid*']],
+  ['unsaved text', '2', ['ann cid* Untitled*']],
+])('unsaved text follows its file to the name of a deleted one with %s', async (_what, typed, expected) => {
+  await type('1', 'bob')
+  if (typed) await type(typed, 'cid')
+  await page.evaluate(() => delete disk.cid)
+  await choose('fsops.onChanged', { parent: '' })
+  await page.evaluate(() => {
+    disk.cid = disk.bob!
+    delete disk.bob
+  })
+  await choose('fsops.onChanged', { parent: '', renamed: { from: '/bob', to: '/cid' } })
+  expect((await tabs()).map((names) => names.replace(/-\d+/, ''))).toEqual(expected)
+  await page.evaluate(() => groups.activeGroup().tabs.activate('file:///cid'))
+  await choose('file.onMenuSave')
+  expect(await files()).toEqual({ ann: 'ann', cid: '1bob' })
+})
+
 test('a save that a rename of the file or the element overtakes writes the new file', async () => {
   await page.evaluate(() => {
     const save = answers['file.save']

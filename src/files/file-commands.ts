@@ -117,7 +117,9 @@ export function initFileCommands(host: FileCommandsHost): void {
       const newUri = newUriOf(oldUri)
       if (newUri === undefined) continue
       const uri = monaco.Uri.parse(newUri)
-      // If a document with the new name is already open, don't overwrite its text.
+      const replaced = monaco.editor.getModel(uri)
+      if (replaced) giveUpFile(replaced)
+      // A view that isn't an editor still shows it.
       if (monaco.editor.getModel(uri)) continue
       const label = fileBaseName(uri.path)
       const document = [model.getValue(), languageIdForFile(label)] as const
@@ -127,6 +129,19 @@ export function initFileCommands(host: FileCommandsHost): void {
       if (element)
         documents.runBetweenWrites(next, () => renameInUnsavedText(next, element)).catch(reportUnexpected)
     }
+  }
+
+  /** The document's own file was deleted or replaced. Its unsaved text stays open, as that of a new file. */
+  function giveUpFile(model: TextModel) {
+    const uri = model.uri.toString()
+    if (!documents.isUriDirty(uri)) {
+      for (const { tabs } of editorGroups.groups()) if (tabs.uris().includes(uri)) tabs.close(uri)
+      return
+    }
+    const label = newUntitledLabel()
+    const text = model.getValue()
+    editorGroups.replaceDocument(uri, `untitled:${label}`, label, '', model.getLanguageId())
+    replaceText(monaco.editor.getModel(monaco.Uri.parse(`untitled:${label}`))!, text)
   }
 
   /** A dirty document isn't reloaded, so it would keep the element's old name and conflict with its file. */
@@ -156,10 +171,15 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   function newTextFile() {
+    const label = newUntitledLabel()
+    opener.openInTab(`untitled:${label}`, label, '', 'xpp')
+  }
+
+  function newUntitledLabel() {
     let label: string
     do label = `Untitled-${++untitledCount}`
     while (monaco.editor.getModel(monaco.Uri.parse(`untitled:${label}`))) // a restored document
-    opener.openInTab(`untitled:${label}`, label, '', 'xpp')
+    return label
   }
 
   async function newFile() {
