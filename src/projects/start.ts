@@ -45,11 +45,11 @@ export function startProjects({ sideBar, layout, menus, opener, saving }: Workbe
 
   /** The project that is opened or created replaces the active one. */
   function unlessStaying(open: () => unknown) {
-    return () =>
-      void view
-        .mayLeaveProject()
-        .then((mayLeave) => mayLeave && open())
-        .catch(reportUnexpected)
+    const openIfAllowed = async () => {
+      if (await view.mayLeaveProject()) await open()
+    }
+    // Without a question, the next key is already meant for the dialog.
+    return () => (view.unsavedWork().length > 0 ? void openIfAllowed().catch(reportUnexpected) : void open())
   }
 }
 
