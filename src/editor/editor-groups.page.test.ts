@@ -230,8 +230,17 @@ test('brackets are matched and lines drawn in full unless a document has too muc
       return read()
     })
     editor.trigger('test', 'type', { text: longLines(100) })
-    return [...opened, read()]
+    const pasted = read()
+    editor.setPosition({ lineNumber: 1, column: 2000 })
+    return [...opened, pasted, read()]
   })
   const full = ['always', 10_000]
-  expect(options).toEqual([full, ['never', 10_000], ['never', 1000], full, ['never', 1000]])
+  expect(options).toEqual([
+    full,
+    ['never', 10_000],
+    ['never', 1000],
+    full,
+    ['never', 1000],
+    ['never', 10_000],
+  ])
 })

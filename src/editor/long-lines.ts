@@ -45,6 +45,12 @@ export function limitLongLines(
   }
   editor.onDidChangeModel(update)
   editor.onDidChangeModelContent((event) => hasLongText(event) && update())
+  // What is typed or found further right must be visible, even if that is slower.
+  editor.onDidChangeCursorPosition(({ position: { column } }) => {
+    const drawn = editor.getOption(EditorOption.stopRenderingLineAfter)
+    if (drawn >= 0 && column > drawn && column <= MAX_DRAWN_LINE)
+      editor.updateOptions({ stopRenderingLineAfter: MAX_DRAWN_LINE })
+  })
   editor.onMouseDown(({ target }) => {
     const drawn = editor.getOption(EditorOption.stopRenderingLineAfter)
     const isCut =
