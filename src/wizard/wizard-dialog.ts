@@ -81,7 +81,8 @@ export async function openWizardDialog(
     buttons: [back, next, finish, cancel],
     submitOnEnter: true,
     hasStatusLine: false,
-    canClose: () => !isDirty || confirmDiscard(),
+    // The host completes a commit that has begun, whether the dialog is open or not.
+    canClose: () => !isDirty || isCommitting || confirmDiscard(),
     isBusy: () => isCommitting,
     onClose: validation.cancel,
   })
@@ -229,6 +230,7 @@ export async function openWizardDialog(
     back.disabled = current === 0
     next.hidden = isSummary
     finish.hidden = !isSummary
+    cancel.textContent = isCommitting ? 'Close' : 'Cancel'
     finish.disabled = !isPreviewOk || isCommitting || steps.some((step) => hasError(issuesOf(step, context)))
     const isActiveModel =
       destination &&
