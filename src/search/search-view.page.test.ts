@@ -110,7 +110,7 @@ test('Enter searches immediately; clearing the field discards the pending reply'
   expect(await page.evaluate(() => opened)).toEqual([])
 })
 
-test('the results follow a switch of the metadata root until its index is complete', async () => {
+test('the results follow the index, also after changes by other programs', async () => {
   const rowsAfter = async (notice: object, reply: Partial<MetadataSearchReply>) => {
     await answer(reply)
     await page.evaluate((notice) => Reflect.apply(push, window, ['aot.onIndexed', notice]), notice)
@@ -119,7 +119,9 @@ test('the results follow a switch of the metadata root until its index is comple
   }
   await answer({ hits: [searchHit('Fuel')] })
   await search('fuel')
-  expect(await rowsAfter({ background: true }, {})).toContain('Elements (1)')
+  expect(await rowsAfter({ background: true }, { hits: [searchHit('Fuel'), searchHit('Fuels')] })).toContain(
+    'Elements (2)',
+  )
   expect(await rowsAfter({ partial: true }, { partial: true })).toHaveLength(3)
   expect(await rowsAfter({ background: true }, {})).toEqual(['No results', '> Search the code: code:"fuel"'])
 })

@@ -41,9 +41,11 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   const debounce = createDebounce(search, SEARCH_VIEW_DEBOUNCE_MS)
   /** Whether the listed results belong to the current text of the field. */
   let areResultsCurrent = true
-  let areResultsPartial = false
-  /** Whether a file was renamed or deleted, which the index may learn later than this view. */
-  let areFilesGone = false
+  /** The listed results as JSON; "" if none are listed. */
+  let shownReply = ''
+  /** Whether the index has changed while the view was hidden. */
+  let isOutdated = false
+  const refreshSoon = createDebounce(refresh, SEARCH_VIEW_DEBOUNCE_MS).schedule
 
   const input = h('input', {
     id: 'search-view-input',
@@ -89,28 +91,22 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     if (!isOtherRoot) return
     latest.cancel()
     areResultsCurrent = false
-    results.show([])
+    show([])
   })
-  // Search again when another metadata root has been indexed, and as an incomplete index grows.
-  bridge.aot.onIndexed((notice) => {
-    if (!('background' in notice) || areResultsPartial || areFilesGone) update()
-    areFilesGone = false
-  })
-  bridge.fsops.onChanged(({ removed, renamed }) => {
-    if (!removed && !renamed) return
-    areFilesGone = true
-    update()
-  })
+  // Other windows and programs change elements, too. A notice without `background` is about another metadata root.
+  bridge.aot.onIndexed((notice) => ('background' in notice ? refreshSoon() : update()))
 
+  const element = h(
+    'div',
+    { id: 'search-view' },
+    h('div', { className: 'view-title' }, 'Search'),
+    h('div', { className: 'search-view-field' }, input, helpToggle),
+    help,
+    results.element,
+  )
   return {
-    element: h(
-      'div',
-      { id: 'search-view' },
-      h('div', { className: 'view-title' }, 'Search'),
-      h('div', { className: 'search-view-field' }, input, helpToggle),
-      help,
-      results.element,
-    ),
+    element,
+    onShow: () => isOutdated && refresh(),
     /** Focuses the search field and selects its text, so that typing replaces the last query. */
     focus() {
       input.focus()
@@ -122,8 +118,19 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     debounce.cancel()
     latest.cancel()
     areResultsCurrent = input.value.trim() === ''
-    if (areResultsCurrent) results.show([])
+    if (areResultsCurrent) show([])
     else debounce.schedule()
+  }
+
+  /** Searches again, and keeps the list with its selection if nothing in it has changed. */
+  function refresh() {
+    isOutdated = !element.checkVisibility()
+    if (!isOutdated && areResultsCurrent && input.value.trim() !== '') void search()
+  }
+
+  function show(rows: Parameters<typeof results.show>[0], reply = '') {
+    shownReply = reply
+    results.show(rows)
   }
 
   function open(relPath: string, line?: number, takesFocus?: boolean) {
@@ -137,8 +144,8 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     const reply = await bridge.aot.searchQuery(query, SEARCH_VIEW_LIMIT + 1).catch(() => null)
     if (!isCurrent()) return
     areResultsCurrent = true
-    areResultsPartial = reply?.partial ?? false
-    results.show(reply ? resultRows(query, reply) : [messageRow('index unavailable')])
+    const json = JSON.stringify([query, reply])
+    if (json !== shownReply) show(reply ? resultRows(query, reply) : [messageRow('index unavailable')], json)
   }
 
   function handleKey(event: KeyboardEvent) {
