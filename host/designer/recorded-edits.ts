@@ -1,4 +1,5 @@
 // Records the edits of a designer, so that they can be repeated on a later version of its file.
+import { setImmediate } from 'node:timers/promises'
 import { refuse } from '@tarn-forge/common/ipc-result'
 import {
   composeCommands,
@@ -152,6 +153,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     for (const edit of edits.sort((one, other) => one.number - other.number)) {
       const obstacle = await repeat(edit)
       if (obstacle) addUnrepeated(edit, obstacle)
+      await setImmediate() // a hundred edits would block the host
     }
   }
 
@@ -195,6 +197,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
       if (!command) break
       recorded.set(command, edit)
       reverted.push(command)
+      await setImmediate()
     }
     redoStack.splice(0, Infinity, ...reverted)
     redoAll()

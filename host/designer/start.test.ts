@@ -228,8 +228,9 @@ test('a large element is edited in the worker, and opened again after a crash', 
   await edit({ kind: 'add-node' })
   const edited = await edit(set('new1', 'ExtendedDataType', 'qty'))
   expect(edited).toMatchObject({ ok: true, state: { canUndo: true, dirty: true } })
-  expect(await call('save')).toMatchObject({ ok: true, state: { dirty: false } })
-  expect(text()).toContain('i:type="AxTableFieldReal"')
+  writeFileSync(join(root, TABLE_PATH), large.replace('<Name>T<', '<Name>U<'))
+  expect(await call('save')).toMatchObject({ ok: true, state: { canUndo: true, dirty: false } })
+  expect(text()).toMatch(/<Name>U<.*i:type="AxTableFieldReal"/s)
 
   await threads[0]!.terminate()
   expect(await call('undo')).toEqual({
