@@ -116,19 +116,39 @@ export function locationInDocument(
   }
 }
 
+/** The declarations in each tree, by the names that they declare in lower case. */
+const declarations = new WeakMap<XppTree, Map<string, XppNode[]>>()
+
+/** Returns the identifiers in the tree that declare the name as a variable, a parameter or a field. */
+function declaredAs(tree: XppTree, name: string): readonly XppNode[] {
+  let known = declarations.get(tree)
+  if (!known) {
+    declarations.set(tree, (known = new Map()))
+    for (const node of tree.root.descendants('variable_declaration', 'parameter', 'field_declaration')) {
+      for (const declared of declaredNames(node)) {
+        const key = declared.text.toLowerCase()
+        const others = known.get(key)
+        if (others) others.push(declared)
+        else known.set(key, [declared])
+      }
+    }
+  }
+  return known.get(name.toLowerCase()) ?? []
+}
+
 /**
  * Returns the identifier that declares the name: the nearest one before the offset in the same method, otherwise a
  * field, otherwise one in another method if a syntax error may have split the current method in two.
  */
 export function findDeclaration(tree: XppTree, name: string, offset: number): XppNode | null {
   const method = enclosingMethod(tree, offset)
-  const wanted = name.toLowerCase()
   let nearest: XppNode | null = null
   let nearestRank = tree.errorCount > 0 ? 0 : 1
-  for (const node of tree.root.descendants('variable_declaration', 'parameter', 'field_declaration')) {
+  for (const declared of declaredAs(tree, name)) {
+    const parent = declared.parent!
+    const node = parent.is('init_declarator') ? parent.parent! : parent
     const isField = node.is('field_declaration')
-    const declared = declaredNames(node).find(({ text }) => text.toLowerCase() === wanted)
-    if (!declared || (declared.startOffset > offset && !isField)) continue
+    if (declared.startOffset > offset && !isField) continue
     const isOwn = !isField && node.closest('method_declaration')?.index === method?.index
     const rank = isOwn && isInScope(node, offset) ? 2 : isField ? 1 : 0
     if (rank < nearestRank) continue

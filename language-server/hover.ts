@@ -58,7 +58,7 @@ function describeField(
   const xml = text.slice(tag, text.indexOf('</Ax', start))
   const type =
     /<(?:ExtendedDataType|EnumType)>(\w+)</.exec(xml)?.[1] ??
-    PRIMITIVE_FIELDS[/i:type="Ax\w+Field(\w+)"/.exec(xml)?.[1] ?? '']
+    PRIMITIVE_FIELDS[/i:type="(\w+)"/.exec(xml)?.[1]?.replace(/^Ax.*Field/, '') ?? '']
   return type ? `${type} ${name}` : name
 }
 

@@ -64,7 +64,8 @@ function* usesInCode(code: CodePosition, at: number, scope = { ...code, offset: 
     yield* usesInMacro(code, node, at, scope)
     return
   }
-  const string = node.closest('string_literal') ?? node.closest('string_text')
+  // A string without its end consists of its text and a missing quotation mark.
+  const string = node.is('string_text') ? node.parent : node.type === 'string_literal' ? node : null
   if (string) yield { place: 'string', offset, token: string, scope }
   else if (code.tree.isToken(node.index)) yield { place: 'code', offset, token: node, scope }
   else yield { place: 'comment', offset }

@@ -103,6 +103,6 @@ async function canUseInternals(
   if (!own) return !isMicrosoftModel(other.name, other.publisher)
   if (sameName(moduleOf(own), moduleOf(other))) return true
   const descriptor = await readTextFile(join(root, other.descriptor_path)).catch(() => '')
-  const friends = /<InternalsVisibleTo[\s>][\s\S]*?<\/InternalsVisibleTo>/.exec(descriptor)?.[0] ?? ''
+  const friends = /<InternalsVisibleTo[\s>][\s\S]*?(?:<\/InternalsVisibleTo>|$)/.exec(descriptor)?.[0] ?? ''
   return [...friends.matchAll(/>([^<>]+)</g)].some(([, name = '']) => sameName(name.trim(), moduleOf(own)))
 }

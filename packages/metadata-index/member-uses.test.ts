@@ -95,7 +95,7 @@ test.each<[MemberKind, string, string, string[]]>([
 test('text that almost has a use many times does not take long', async () => {
   const many = (text: string) => text.repeat(20_000)
   const index = openIndex()
-  const method = `Car car; ${many('select Plate ')}; ${many('Car::a() ')}; ${many('update_recordset car ')}`
+  const method = `Car car; ${many('select Plate ')}; ${many('Car::a() ')}; ${many('update_recordset car ')}; ${many('\\"')}`
   await indexFolderTiered(
     index,
     tempFolder({

@@ -214,10 +214,12 @@ export function methodsWith({ declaration, methods }: Element, test: (code: stri
   return [...new Set(sources.flatMap(({ name, source }) => (test(withoutComments(source)) ? name : [])))]
 }
 
+/** Each alternative also matches without its end, so that no text is read again. */
+const COMMENTS_AND_STRINGS =
+  /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|@"[^"]*"?|@'[^']*'?|"(?:\\.|[^"\\\n])*"?|'(?:\\.|[^'\\\n])*'?/g
+
 function withoutComments(code: string): string {
-  return code.replace(/\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/g, (text) =>
-    text.startsWith('/') ? ' ' : '""',
-  )
+  return code.replace(COMMENTS_AND_STRINGS, (text) => (text.startsWith('/') ? ' ' : '""'))
 }
 
 /** Returns a function that reports whether code of the element reads the field of one of the tables. */

@@ -60,7 +60,9 @@ export function parseExtendsTarget(declaration: string): string | null {
 }
 
 export function isAbstractClass(declaration: string): boolean {
-  return /\babstract\s(.*\s)?class\s/is.test(classHeader(declaration))
+  const header = classHeader(declaration)
+  const keyword = header.search(/\bclass\s/i)
+  return keyword !== -1 && /\babstract\s/i.test(header.slice(0, keyword))
 }
 
 function classHeader(declaration: string): string {
@@ -189,7 +191,8 @@ function leadingModifiers(signature: string): string {
 
 function withoutComments(header: string): string {
   if (!header.includes('//') && !header.includes('/*')) return header
-  return header.replace(/"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|\/\/.*|\/\*[\s\S]*?\*\//g, (text) =>
+  // Each alternative also matches without its end, so that no text is read again.
+  return header.replace(/"(?:\\.|[^"\\])*"?|'(?:\\.|[^'\\])*'?|\/\/.*|\/\*[\s\S]*?(?:\*\/|$)/g, (text) =>
     text.startsWith('/') ? ' ' : text,
   )
 }

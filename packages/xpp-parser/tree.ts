@@ -6,6 +6,9 @@ export const KIND_MASK = 0x1ff
 export const MISSING = 0x200
 export const FIELD_SHIFT = 10
 
+/** Deeper nesting is generated or damaged. Going through all of it for each of its words would take minutes. */
+const MAX_DEPTH = 1000
+
 /**
  * The nodes of a tree in pre-order, stored in parallel typed arrays. A 5 MB text has millions of nodes, which would
  * need a gigabyte as objects.
@@ -50,13 +53,16 @@ export class XppTree {
 
   /** Returns the smallest node that contains the character at the offset, or the root at the end of the text. */
   nodeAtOffset(offset: number): XppNode {
-    const { starts, ends, sizes } = this.columns
+    const { starts, ends, parents } = this.columns
+    // In pre-order, the starts never decrease. The last node that starts here or before is the smallest one around the
+    // offset, unless it has ended.
     let node = 0
-    for (let child = 1; child < node + sizes[node]!; ) {
-      if (starts[child]! <= offset && offset < ends[child]!) node = child++
-      else if (starts[child]! > offset) break
-      else child += sizes[child]!
+    for (let high = starts.length - 1; node < high; ) {
+      const middle = (node + high + 1) >> 1
+      if (starts[middle]! <= offset) node = middle
+      else high = middle - 1
     }
+    while (node > 0 && ends[node]! <= offset) node = parents[node]!
     return new XppNode(this, node)
   }
 
@@ -155,7 +161,7 @@ export class XppNode {
   /** Returns this node or its nearest ancestor of the given type. */
   closest(type: NodeType): XppNode | null {
     const { infos, parents } = this.tree.columns
-    for (let at = this.index; at >= 0; at = parents[at]!) {
+    for (let at = this.index, depth = 0; at >= 0 && depth < MAX_DEPTH; at = parents[at]!, depth++) {
       if ((infos[at]! & KIND_MASK) === K[type]) return new XppNode(this.tree, at)
     }
     return null
