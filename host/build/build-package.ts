@@ -1,4 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { asksForFullCompile, extractTodoTasks, TASK_ITEM } from '@tarn-forge/compile-bridge'
 import type {
   CompileOptions,
@@ -217,8 +218,9 @@ async function reportFindings(
   report: Omit<ToolReport, 'root' | 'module'>,
 ) {
   const hasEnded = stage.status !== 'cancelled' && (hasCompiled(stage) || stage.errors > 0)
-  if (hasEnded)
-    await runners.latestFindings.replace({ root: toolchain.folders.sources, module: entry.module, ...report })
+  if (!hasEnded) return
+  const { sources: root } = toolchain.folders
+  await runners.latestFindings.replace({ root, module: entry.module, ...report }).catch(reportUnexpected)
 }
 
 function beginRecord({ entry, toolchain, runners, signal }: PackageJob, part: Partial<PackagePart>) {

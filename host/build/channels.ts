@@ -1,6 +1,6 @@
 import type { ToolDiagnostic, BuildTask as ToolTask } from '@tarn-forge/compile-bridge/types'
 
-export type BuildTask = ToolTask & Pick<BuildDiagnostic, 'textHash'>
+export type BuildTask = ToolTask & Pick<BuildDiagnostic, 'textHash' | 'found'>
 
 /** A flag is on only when it is `true`. The last five make a run extended, as does a second package. */
 export interface BuildOptions {
@@ -39,6 +39,8 @@ export interface BuildDiagnostic extends ToolDiagnostic {
   module: string
   /** For pages: the `textHash` of the file's text in which the line was counted. Later edits can move it. */
   textHash?: string
+  /** For pages: the same for the text that the tool has read, if the file has changed since. */
+  found?: { line: number; textHash: string }
 }
 
 export type BuildStage = 'compile' | 'bp' | 'reports' | 'labels' | 'sync'

@@ -34,6 +34,7 @@ export interface EarlierFinding {
 /** A source file with findings, whose lines are those of `text`. */
 interface SourceFile {
   text: string
+  textHash: string
   /** Changes with every write; null if the file is gone. */
   version?: string | null
   /** How the file differs from `text` now. */
@@ -96,7 +97,9 @@ export function createLatestFindings(runTextTask: RunTextTask) {
         const source = files.get(file)
         if (!source) return [finding]
         if (source.version === null) return []
-        return [{ ...finding, line: line && moveLine(source.hunks, line), textHash: source.hash }]
+        const { hash, textHash, hunks } = source
+        if (!line || hash === textHash) return [{ ...finding, textHash: hash }]
+        return [{ ...finding, line: moveLine(hunks, line), textHash: hash, found: { line, textHash } }]
       }
       return {
         diagnostics: diagnostics.flatMap(present),
@@ -180,8 +183,11 @@ function merge(
     if (!file?.startsWith('file:') || files.has(file)) continue
     const text = texts.get(file)
     const known = former.files.get(file)
-    if (text === undefined) files.set(file, known ?? { text: '', hunks: [], hash: '' })
-    else files.set(file, { text, hunks: [], hash: textHash(text) })
+    if (text === undefined && known) files.set(file, known)
+    else {
+      const hash = textHash(text ?? '')
+      files.set(file, { text: text ?? '', textHash: hash, hunks: [], hash })
+    }
   }
   return { diagnostics, tasks, files }
 }

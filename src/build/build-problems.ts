@@ -4,7 +4,7 @@ import { uriLabelParts } from '../editor/uri-label'
 import { opensDocument } from '../widgets/open-row'
 import { rowGroups } from '../widgets/row-groups'
 
-export type BuildLocation = Pick<BuildTask, 'file' | 'line' | 'column' | 'textHash'>
+export type BuildLocation = Pick<BuildTask, 'file' | 'line' | 'column' | 'textHash' | 'found'>
 type Jump = (location: BuildLocation, takesFocus: boolean) => void
 
 /** Rows beyond this count are created only when they are scrolled into view. */

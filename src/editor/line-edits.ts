@@ -32,9 +32,8 @@ export function onLineChange(model: TextModel, listener: (change: LineChange) =>
         addedLineBreaks: text.split('\n').length - 1,
       }))
       .filter((edit) => edit.removedLineBreaks !== edit.addedLineBreaks)
-      // The last edit in the text comes first, so those after it in the list have moved its line.
       .map((edit, index, all) => {
-        const line = all.slice(index + 1).reduce((sum, other) => sum + lineShift(other), edit.line)
+        const line = all.slice(index + 1).reduce(lineAfterEdit, edit.line)
         const before =
           line <= model.getLineCount() ? model.getLineContent(line).slice(0, edit.column - 1) : ''
         return before.trim() === '' ? { ...edit, column: 1 } : edit
@@ -44,7 +43,8 @@ export function onLineChange(model: TextModel, listener: (change: LineChange) =>
   })
 }
 
-const lineShift = ({ addedLineBreaks, removedLineBreaks }: LineEdit) => addedLineBreaks - removedLineBreaks
+const lineAfterEdit = (line: number, edit: LineEdit) =>
+  edit.line < line ? line + edit.addedLineBreaks - edit.removedLineBreaks : line
 
 /** Maps a line number back to the text before the changes. An inserted line maps to where it was inserted. */
 export function lineBeforeChanges(changes: readonly LineChange[], currentLine: number): number {

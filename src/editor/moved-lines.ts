@@ -14,13 +14,23 @@ interface Position {
 export interface FilePosition extends Partial<Position> {
   file?: string
   textHash?: string
+  /** The line in an earlier text, from which it can be followed through changes that were undone since. */
+  found?: { line: number; textHash: string }
+}
+
+interface SavedText {
+  hash: string
+  /** The number of the document's changes that it includes. */
+  changeCount: number
 }
 
 interface History {
   /** What has moved the document's lines since it was opened. */
   changes: LineChange[]
-  /** The file's texts since then, each with the number of changes that it includes. */
-  savedTexts: { hash: string; changeCount: number }[]
+  /** The file's texts since then. */
+  savedTexts: SavedText[]
+  /** The host reports what it has found in a text before the page knows that it was saved. */
+  writtenText?: SavedText
 }
 
 /** Converts between the present lines and those of the texts that the files had at one moment. */
@@ -34,13 +44,17 @@ export type MovedLines = ReturnType<typeof trackMovedLines>
 /** Remembers how edits have moved the lines of open documents, so that positions in their saved texts can be found. */
 export function trackMovedLines(
   monaco: Pick<typeof Monaco, 'editor'>,
-  documents: Pick<Documents, 'onDidLoad' | 'onDidSave' | 'diskHash'>,
+  documents: Pick<Documents, 'onDidLoad' | 'onWillSave' | 'onDidSave' | 'diskHash'>,
 ) {
   const histories = new Map<string, History>()
   const moved = createEmitter<[uri: string]>()
 
   for (const model of monaco.editor.getModels()) track(model)
   monaco.editor.onDidCreateModel(track)
+  documents.onWillSave((uri, versionId, hash) => {
+    const history = histories.get(uri)
+    if (history) history.writtenText = { hash, changeCount: countChanges(history, versionId) }
+  })
   documents.onDidSave(addSavedText)
   documents.onDidLoad((uri) => addSavedText(uri))
 
@@ -49,12 +63,16 @@ export function trackMovedLines(
     onDidMove: moved.on,
     /** Returns the position with the line to which edits have moved it. */
     atPresentLine<Place extends FilePosition>(place: Place): Place {
-      const { file, line, column = 1, textHash } = place
+      const { file, line, column = 1, textHash, found } = place
       const history = file && line ? histories.get(normalizeUri(file)) : undefined
       if (!history) return place
-      const { savedTexts, changes } = history
-      const since = savedTexts.findLast(({ hash }) => hash === textHash) ?? savedTexts.at(-1)
-      return { ...place, line: lineAfterChanges(changes.slice(since?.changeCount), { line: line!, column }) }
+      const { savedTexts, writtenText, changes } = history
+      const known = writtenText ? [...savedTexts, writtenText] : savedTexts
+      const textOf = (wanted?: string) => known.findLast(({ hash }) => hash === wanted)
+      const foundIn = textOf(found?.textHash)
+      const since = foundIn ?? textOf(textHash) ?? savedTexts.at(-1)
+      const position = { line: foundIn ? found!.line : line!, column }
+      return { ...place, line: lineAfterChanges(changes.slice(since?.changeCount), position) }
     },
     /** Remembers the texts that the files have now, without unsaved edits. */
     rememberSaved(): FormerLines {
@@ -71,9 +89,13 @@ export function trackMovedLines(
     },
     /** Returns a function that returns the present line of what is at the position now. */
     follow(uri: string, position: Position): () => number {
-      const changes = histories.get(uri)?.changes
-      const count = changes?.length
-      return () => (changes ? lineAfterChanges(changes.slice(count), position) : position.line)
+      const known = histories.get(uri)
+      const count = known?.changes.length ?? 0
+      return () => {
+        // The document may have been opened since.
+        const { changes = [] } = known ?? histories.get(uri) ?? {}
+        return lineAfterChanges(changes.slice(count), position)
+      }
     },
   }
 
@@ -100,8 +122,12 @@ export function trackMovedLines(
     const model = monaco.editor.getModels().find((open) => open.uri.toString() === uri)
     // Until its lines move, the document has only one text that matters.
     if (!history || !model || history.changes.length === 0) return
-    const changeCount = history.changes.filter((change) => change.versionId <= versionId).length
+    const changeCount = countChanges(history, versionId)
     history.savedTexts.push({ hash: documents.diskHash(model), changeCount })
     moved.emit(uri)
+  }
+
+  function countChanges({ changes }: History, versionId: number) {
+    return changes.filter((change) => change.versionId <= versionId).length
   }
 }

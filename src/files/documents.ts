@@ -59,6 +59,8 @@ export interface Documents {
    */
   onRename(listener: (rename: Rename) => void): () => void
   onDidEdit(listener: (model: TextModel) => void): () => void
+  /** Fires while a version of the document is being written. The write can still fail. */
+  onWillSave(listener: (uri: string, versionId: number, hash: string) => void): () => void
   /**
    * Fires after this window has written a file, through `saveEditorModel` or `notifyWritten`. The former passes
    * the model version that was written, which is older than the current one if the user typed during the save.
@@ -112,6 +114,7 @@ export function createDocuments(): Documents {
   const dirty = new Map<string, TextModel>()
   const renamed = createEmitter<[Rename]>()
   const edited = createEmitter<[model: TextModel]>()
+  const saving = createEmitter<[uri: string, versionId: number, hash: string]>()
   const saved = createEmitter<[uri: string, versionId?: number]>()
   const loaded = createEmitter<[uri: string, hadEdits: boolean]>()
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
@@ -195,6 +198,7 @@ export function createDocuments(): Documents {
     disk.isWriting = true
     const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.hash, disk.deleted)
     const hash = textHash(text) // computed while the host writes the file
+    saving.emit(uri, version, hash)
     try {
       await writing
     } catch (error) {
@@ -319,6 +323,7 @@ export function createDocuments(): Documents {
     },
     onRename: renamed.on,
     onDidEdit: edited.on,
+    onWillSave: saving.on,
     onDidSave: saved.on,
     onDidLoad: loaded.on,
     onDidChangeDirty: dirtyChanged.on,

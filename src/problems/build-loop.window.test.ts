@@ -45,7 +45,7 @@ test('the errors of a build are mended by keyboard alone', async () => {
 
   await build()
   await expect.poll(await pressF8()).toContain('Alpha Ln 8')
-  await page.keyboard.press('End')
+  await page.keyboard.press('Home')
   await page.keyboard.type('\n\n\n')
   await expect.poll(await pressF8()).toContain('Alpha Ln 13')
 
@@ -62,5 +62,5 @@ test('the errors of a build are mended by keyboard alone', async () => {
   await page.waitForSelector('.problems-list ::-p-text([Ln 12, Col 5])')
   await expect.poll(await pressF8()).toContain('Beta Ln 10')
   await expect.poll(await pressF8()).toContain('Beta Ln 12')
-  await expect.poll(await pressF8()).toContain('Alpha Ln 8')
+  await expect.poll(await pressF8()).toContain('Alpha Ln 11')
 })

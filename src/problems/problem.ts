@@ -14,6 +14,8 @@ export interface Problem {
   column?: number
   /** For a build's finding, the `textHash` of the file's text in which the line was counted. */
   textHash?: string
+  /** The same for the text that the tool has read. */
+  found?: { line: number; textHash: string }
 }
 
 export interface ProblemCounts {

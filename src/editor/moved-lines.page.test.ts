@@ -1,0 +1,60 @@
+import { textHash } from '@tarn-forge/common/text-hash'
+import { expect, test } from 'vitest'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+
+const file = 'file:///aot/a.xpp'
+const text = 'one\ntwo\n    three\nfour'
+const page = await openWorkbenchWith('editor/moved-lines')
+
+test('a finding follows edits, saves and Undo', async () => {
+  await page.evaluate(
+    (file, text) => {
+      answers['file.save'] = { fsPath: '/aot/a.xpp', reindexed: 0 }
+      answers['files.read'] = null
+      workbench.editorGroups.openInActiveGroup(file, 'a.xpp', text, 'plaintext')
+      workbench.documents.track(workbench.editorGroups.activeEditor().getModel()!)
+    },
+    file,
+    text,
+  )
+  const edit = (...[line, column, endLine, endColumn, text]: [number, number, number, number, string]) =>
+    page.evaluate(
+      (range, text) => {
+        const editor = workbench.editorGroups.activeEditor()
+        editor.pushUndoStop()
+        editor.executeEdits('test', [{ range: new workbench.monaco.Range(...range), text }])
+      },
+      [line, column, endLine, endColumn] as [number, number, number, number],
+      text,
+    )
+  const run = (command: 'undo' | 'save') =>
+    page.evaluate(async (command) => {
+      const editor = workbench.editorGroups.activeEditor()
+      if (command === 'undo') editor.trigger('test', 'undo', null)
+      else await workbench.documents.saveEditorModel(editor.getModel()!)
+    }, command)
+  const present = (finding: {
+    line: number
+    textHash?: string
+    found?: { line: number; textHash: string }
+  }) =>
+    page.evaluate((finding) => workbench.movedLines.atPresentLine(finding).line, {
+      file,
+      column: 1,
+      ...finding,
+    })
+  const built = { line: 3, textHash: textHash(text) }
+
+  // Home, Enter
+  await edit(3, 5, 3, 5, '\n')
+  expect(await present(built)).toBe(4)
+  await run('save')
+  expect(await present(built)).toBe(4)
+  expect(await present({ line: 4, textHash: textHash('one\ntwo\n    \nthree\nfour') })).toBe(4)
+
+  await edit(1, 1, 5, 1, '')
+  await run('save')
+  await run('undo')
+  // The host has looked for the line in the text without it.
+  expect(await present({ line: 1, textHash: textHash('four'), found: built })).toBe(4)
+})
