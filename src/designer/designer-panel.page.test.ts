@@ -122,6 +122,10 @@ test('a refused text stays in its field beside the message until it is accepted 
 
   await answer('designer.command', { ok: false, reason: 'taken' })
   await page.type(LABEL, 'two\n')
+  const CANCEL = 2
+  await answer('files.confirm', CANCEL)
+  await page.click(CLOSE)
+  await expect.poll(() => called('files.confirm')).toHaveLength(1)
   await page.click('[title="Discard the refused text"]')
   await expect.poll(() => valueIn(LABEL)).toBe('')
   expect(await texts(ISSUES)).toEqual([])

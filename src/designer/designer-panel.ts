@@ -256,10 +256,14 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
 
   async function close(uri: string, session: DesignerPanelSession) {
     await session.whenIdle()
-    if (session.isUnsaved() && !(await isKeptByOtherWindow(session))) {
+    const hasRefusedText = () => session.refusedValues().length > 0
+    if (hasRefusedText() || (session.isUnsaved() && !(await isKeptByOtherWindow(session)))) {
       const answer = await askAboutChanges(fileBaseName(session.relPath))
       if (answer === 'cancel') return
-      if (answer === 'save' && (!(await session.save({ restoreFile: true })) || session.isUnsaved())) return
+      if (answer === 'save') {
+        const isSaved = await session.save({ restoreFile: true })
+        if (!isSaved || session.isUnsaved() || hasRefusedText()) return
+      }
     }
     await bridge.designer.close({ sessionId: session.sessionId })
     if (sessions.get(uri) === session) sessions.delete(uri)

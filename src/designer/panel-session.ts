@@ -97,7 +97,10 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     },
     isBusy: () => pending > 0,
     isUnsaved: () => pending > 0 || stateOf(snapshot).dirty,
-    refusedValues: () => refusedValues,
+    refusedValues() {
+      const { nodeIds } = stateOf(snapshot)
+      return refusedValues.filter(({ nodeId }) => nodeIds.includes(nodeId))
+    },
     discardRefused: ({ nodeId, propertyKey }) =>
       void enqueue(async () => {
         removeRefused(nodeId, propertyKey)

@@ -156,9 +156,7 @@ export function createSessionView(
       conflict && failure?.reason !== conflict
         ? [{ severity: 'warning', code: 'conflict', message: conflict }]
         : []
-    const refusedValues = session
-      .refusedValues()
-      .filter(({ nodeId, message }) => nodeIds.includes(nodeId) && message !== failure?.reason)
+    const refusedValues = session.refusedValues().filter(({ message }) => message !== failure?.reason)
     // Few lines are visible, and a failure is what the user waits for.
     const messages = issues
       .filter((issue) => !isInPatternPanel(issue))
