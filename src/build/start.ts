@@ -1,5 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
+import { claimForDialog } from '../dom/focus-claim'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 
@@ -12,7 +13,7 @@ export function startBuild({ buildDrawer, menus }: Workbench): void {
   onPageEvent('xpp:model-created', ({ packageFolder }) => {
     createdPackage = packageFolder
   })
-  onPageEvent('xpp:build-model', () => void chooseAndBuild().catch(reportUnexpected))
+  onPageEvent('xpp:build-model', () => void claimForDialog(chooseAndBuild).catch(reportUnexpected))
 
   async function chooseAndBuild() {
     const { openBuildModelsDialog } = await import('./build-models-dialog')

@@ -101,7 +101,6 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   async function open(findRelPath: (root: string) => string) {
     const isCurrent = latestOpen.begin()
     showDesignerMessage('Opening designer…')
-    const focusedBefore = document.activeElement
     let isTyping = false
     const stopWatching = listen(window, 'keydown', () => (isTyping = true), true)
     try {
@@ -126,8 +125,9 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       // Its file may have changed in a way that it can't follow.
       if (stateOf(opened).dirty) diskCheck.schedule()
       layout.raisePanel()
-      const hasMoved = document.activeElement !== focusedBefore && document.activeElement !== document.body
-      if (!hasMoved && !isTyping) view.focus()
+      // Showing the tab has focused it, or something in it.
+      const focused = document.activeElement
+      if ((focused?.contains(element) || element.contains(focused)) && !isTyping) view.focus()
     } catch (error) {
       if (isCurrent()) showDesignerMessage(messageOf(error))
     } finally {

@@ -58,6 +58,34 @@ export function claimFocus(): FocusClaim {
   }
 }
 
+/** Set while a dialog is being loaded. */
+let dialogClaim: FocusClaim | undefined
+
+/** Runs `open`, which shows a dialog as soon as it has loaded what that needs. Call it in the handler of the key or click. */
+export async function claimForDialog(open: () => Promise<unknown>): Promise<void> {
+  const claim = claimFocus()
+  dialogClaim = claim
+  try {
+    await open()
+  } finally {
+    claim.cancel()
+    if (dialogClaim === claim) dialogClaim = undefined
+  }
+}
+
+/** Focuses a control of a dialog that has just been opened, for which the user may have typed already. */
+export function focusInDialog(control: HTMLElement): void {
+  const claim = dialogClaim
+  dialogClaim = undefined
+  if (!claim) {
+    control.focus()
+    return
+  }
+  const dialog = control.closest('[role="dialog"]')
+  // The caller has yet to set up the dialog, and may focus another of its controls.
+  queueMicrotask(() => claim.give(() => dialog?.contains(document.activeElement) || control.focus()))
+}
+
 /** Returns the focused element, or what had the focus before a claim that is still open. */
 export function focusedByUser(): Element | null {
   const focused = document.activeElement

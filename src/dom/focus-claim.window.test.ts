@@ -34,6 +34,14 @@ test('what is typed without a pause reaches the view that the user has called', 
   await page.keyboard.type('first\nsecond')
   await expect.poll(text).toBe('firstsecond')
 
+  await pressWithControl(page, ',')
+  await page.keyboard.type('theme')
+  await expect
+    .poll(() => page.evaluate(() => document.querySelector<HTMLInputElement>('#settings-search')?.value))
+    .toBe('theme')
+  await page.keyboard.press('Escape')
+  expect(await text()).toBe('firstsecond')
+
   await open('Fleet/Fleet/AxClass/Bus.xml')
   await page.keyboard.type('2')
   await expect.poll(text).toBe('2<b/>')

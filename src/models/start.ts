@@ -1,5 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isRecord } from '@tarn-forge/common/type-guards'
+import { claimForDialog } from '../dom/focus-claim'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 
@@ -38,6 +39,6 @@ export function startModels({ menus }: Workbench): void {
 function launcher(open: (dialogs: Dialogs, model: string) => Promise<void>) {
   return (detail: unknown) => {
     const model = isRecord(detail) && typeof detail.model === 'string' ? detail.model : ''
-    import('./dialogs').then((dialogs) => open(dialogs, model)).catch(reportUnexpected)
+    claimForDialog(async () => open(await import('./dialogs'), model)).catch(reportUnexpected)
   }
 }

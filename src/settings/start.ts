@@ -2,6 +2,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
 import { menuKey } from '../commands/menu-rows'
+import { claimForDialog } from '../dom/focus-claim'
 import { pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { type Dialog, openModalDialog } from '../widgets/modal-dialog'
@@ -15,16 +16,19 @@ export function startSettings({
   writeSetting,
 }: Pick<Workbench, 'menus' | 'sideBar' | 'opener' | 'writeSetting'>): void {
   let dialog: Dialog | undefined
-  const toggle = () => void toggleDialog().catch(reportUnexpected)
+  const toggle = () => {
+    if (dialog?.isOpen()) dialog.requestClose()
+    else claimForDialog(openDialog).catch(reportUnexpected)
+  }
   menus.handle('menu:file-preferences', toggle)
   sideBar.addAction(activities.settings, toggle)
   bridge.settings.onChanged(({ loadIssue }) => {
     if (loadIssue) showToast(loadIssue, 'error')
   })
 
-  async function toggleDialog() {
+  async function openDialog() {
     const { createSettingsView } = await import('./settings-view')
-    if (dialog?.isOpen()) return dialog.requestClose()
+    if (dialog?.isOpen()) return
     const view = createSettingsView({ ...bridge.settings, set: writeSetting, openFile, notify: showToast })
     dialog = openModalDialog({
       id: 'ux6-settings-overlay',

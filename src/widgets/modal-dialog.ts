@@ -1,5 +1,6 @@
 import './modal-dialog.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { focusedByUser, focusInDialog } from '../dom/focus-claim'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { showToast } from '../toast/toast'
@@ -83,7 +84,7 @@ const openDialogs = new Map<string, Dialog>()
 export function openModalDialog(options: DialogOptions): Dialog {
   const { id, canClose = mayDiscard } = options
   openDialogs.get(id)?.close()
-  const opener = document.activeElement
+  const opener = focusedByUser()
   const status = createStatusLine()
   const parts = buildParts(options, status.element)
   const { overlay, box, body, footer } = parts
@@ -127,7 +128,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
     // A result page has nothing to lose.
     if (!body.querySelector('input, select, textarea')) hasEntries = false
     const target = initialFocus ?? tabStops(body)[0] ?? tabStops(footer)[0] ?? box
-    if (topmostDialog() === dialog) target.focus()
+    if (topmostDialog() === dialog) focusInDialog(target)
   }
 
   function handleEscape(event: KeyboardEvent) {

@@ -1,6 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ContextBridge } from '../../host/bridge/channels'
 import { bridge } from '../bridge'
+import { claimForDialog } from '../dom/focus-claim'
 import { dispatch, onPageEvent, type WizardPrefill } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 import { WIZARD_TITLES } from './wizard-titles'
@@ -30,7 +31,7 @@ export function installWizardLauncher(refreshDocuments: () => void): void {
   onPageEvent('xpp:new-object', (request) => {
     if (request?.kind !== 'wizard' || typeof request.wizardId !== 'string') return
     const { wizardId, prefill = {}, shown = bridge.asShown() } = request
-    openWizard(wizardId, prefill, shown).catch(reportUnexpected)
+    claimForDialog(() => openWizard(wizardId, prefill, shown)).catch(reportUnexpected)
   })
   onPageEvent('xpp:wizard-open-designer', (detail) => dispatch('xpp:open-designer', detail))
 
