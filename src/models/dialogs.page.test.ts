@@ -162,6 +162,16 @@ test('Apply sends all changes at once, and can be retried after a refusal', asyn
   ])
 })
 
+test('what was discarded for another model is not asked about again', async () => {
+  await page.evaluate(() => openUpdateModelDialog('fleet', 'parameters'))
+  await fill('update-description', 'typed')
+  await answer('files.confirm', 1)
+  await page.select(control('update-picker'), 'Scm')
+  await expect.poll(() => text(control('update-preview'))).toBe('(no changes)')
+  await page.keyboard.press('Escape')
+  expect(await page.$('.dialog')).toBeNull()
+})
+
 test('permanent deletion is offered only for the model that the recycle bin refused', async () => {
   await answer('models.delete', { ok: false, reason: 'recycle bin unavailable', canPermanentDelete: true })
   await page.evaluate(() => openDeleteModelDialog(''))

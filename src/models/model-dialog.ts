@@ -9,7 +9,7 @@ import { findStartingModel } from './starting-model'
 /** Opens the frame of Create, Update and Delete Model. They share one overlay, so each replaces the other. */
 export function openModelDialog(
   boxId: string,
-  options: Pick<DialogOptions, 'title' | 'content' | 'buttons' | 'submitOnEnter'>,
+  options: Pick<DialogOptions, 'title' | 'content' | 'buttons' | 'submitOnEnter' | 'hasEntries'>,
 ): Dialog {
   return openModalDialog({
     id: 'model-tarnforge-overlay',

@@ -37,6 +37,7 @@ export async function openUpdateModelDialog(
     content: [picker.element, tabs, parameters.element, references.element, preview],
     buttons: [apply, formButton('Cancel', { onclick: () => dialog.requestClose() })],
     submitOnEnter: true,
+    hasEntries: () => !apply.disabled,
   })
   /** The model as it was when the form was filled; the preview compares against it. */
   let loaded: ModelRecord | undefined

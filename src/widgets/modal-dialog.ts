@@ -39,6 +39,8 @@ export interface DialogOptions {
    * user is asked whether to discard what was typed or ticked, except in filters, which have `data-filter`.
    */
   canClose?: () => boolean | Promise<boolean>
+  /** Whether closing would lose entries. By default, anything that was typed or ticked counts. */
+  hasEntries?: () => boolean
   /** Whether the dialog is doing work that Escape must not hide. `whileBusy` is included anyway. */
   isBusy?: () => boolean
   /** Whether `onClose` cancels what `whileBusy` runs. Otherwise the Cancel button is named "Close" meanwhile. */
@@ -162,7 +164,11 @@ export function openModalDialog(options: DialogOptions): Dialog {
 
   /** What is being sent is no longer lost. */
   function mayDiscard() {
-    return !hasEntries || isBusy() || confirmDiscard(`Discard your entries in ${parts.title.textContent}?`)
+    return (
+      !(options.hasEntries?.() ?? hasEntries) ||
+      isBusy() ||
+      confirmDiscard(`Discard your entries in ${parts.title.textContent}?`)
+    )
   }
 
   function close() {
