@@ -335,6 +335,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
       exitCode: compilerExitCode ?? (has('failed') ? 1 : cancelled ? -1 : 0),
       upToDate:
         !cancelled && errors === 0 && packages.length > 0 && packages.every(({ upToDate }) => upToDate),
+      ...(cancelled && { cancelled: true as const }),
       ...(unsaved && { lacks: unsaved }),
       ...(notRun.length > 0 && { notRun }),
     }

@@ -83,6 +83,7 @@ export interface BuildResult {
   durationMs: number
   /** The compiler's own for a plain run; otherwise 1 if a package failed, -1 if cancelled, else 0. */
   exitCode: number
+  cancelled?: true
   upToDate: boolean
   /** Names the files that could not be saved before the build, as "without the unsaved changes of …". */
   lacks?: string

@@ -40,7 +40,8 @@ function renderBuildRun(state: BuildState, otherFolder: string): HTMLElement[] {
 function outcomeText({ available, unavailableReason, module, lastResult, run }: BuildState): string {
   if (!available) return `Build unavailable: ${unavailableReason}`
   if (module === null || !lastResult) return `Build did not succeed ${SEE_OUTPUT}`
-  const { exitCode, upToDate, notRun } = lastResult
+  const { exitCode, cancelled, upToDate, notRun } = lastResult
+  if (cancelled) return `Build cancelled ${SEE_OUTPUT}`
   if (exitCode !== 0) return `Build did not succeed (exit code ${exitCode}) ${SEE_OUTPUT}`
   if (run?.packages.some(({ status }) => status !== 'succeeded')) return `Build did not succeed ${SEE_OUTPUT}`
   if (notRun) return `Compiled, but not run, because the tool is missing: ${notRun.join(', ')}.`

@@ -51,6 +51,7 @@ test.each<[Partial<BuildState>, string]>([
     { lastResult: { ...lastResult, exitCode: -1 } },
     'Build did not succeed (exit code -1) — see the Output tab.',
   ],
+  [{ lastResult: { ...lastResult, exitCode: -1, cancelled: true } }, 'Build cancelled — see the Output tab.'],
   [{ available: false, unavailableReason: 'no xppc', lastResult: null }, 'Build unavailable: no xppc'],
   [{ module: null }, 'Build did not succeed — see the Output tab.'],
   [{ builtFolder: 'K:\\Other' }, 'The last build was of another folder: K:\\Other'],
