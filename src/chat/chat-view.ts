@@ -264,6 +264,7 @@ export function createChatView(host: ChatPanelHost) {
   function newChat() {
     void bridge.chat.newSession()
     resetConversation([])
+    focus()
   }
 
   async function loadChatSession(id: string) {
@@ -271,13 +272,14 @@ export function createChatView(host: ChatPanelHost) {
     if (result.ok) {
       resetConversation(result.session.messages)
       makeRoomForMessages()
+      // The user may have gone elsewhere meanwhile.
+      if (element.contains(document.activeElement) || document.activeElement === document.body) focus()
     } else conversation.showErrorBubble({ message: result.error || 'load failed' })
   }
 
   function resetConversation(messages: ChatMessage[]) {
     history.closeHistory()
     showMessages(messages)
-    focus()
   }
 
   function showMessages(messages: ChatMessage[]) {

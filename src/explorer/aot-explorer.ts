@@ -75,7 +75,7 @@ export function createAotExplorer(host: ExplorerHost) {
     onkeydown(event) {
       if (event.isComposing) return
       if (event.key === 'ArrowDown') goToTree()
-      else if (event.key === 'Enter') void render().then(() => firstHit()?.focus())
+      else if (event.key === 'Enter') void goToFirstHit()
       else return
       event.preventDefault()
     },
@@ -133,11 +133,23 @@ export function createAotExplorer(host: ExplorerHost) {
     else void reload()
   }
 
+  async function goToFirstHit() {
+    const query = searchInput.value
+    await render()
+    if (isStillSearching(query)) firstHit()?.focus()
+  }
+
   function goToTree() {
     const go = () => (firstHit() ?? tree).focus()
+    const query = searchInput.value
     // Without waiting if possible, since the next key may follow at once.
-    if (searchInput.value.trim() === shownQuery) go()
-    else void render().then(go)
+    if (query.trim() === shownQuery) go()
+    else void render().then(() => isStillSearching(query) && go())
+  }
+
+  /** Whether the user has neither typed on nor gone elsewhere. */
+  function isStillSearching(query: string) {
+    return document.activeElement === searchInput && searchInput.value === query
   }
 
   /** Reloads the index summary. `rescanError` is shown above the tree if the last rescan failed. */

@@ -1,4 +1,5 @@
 import { h } from '../dom/h'
+import { isLeaving } from '../dom/is-leaving'
 import { rowText } from '../dom/shown-text'
 import { type SelectOption, selectInput, setInvalid, setOptions, textInput } from './fields'
 
@@ -133,6 +134,10 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
     if (control.ariaInvalid === 'true') report()
     else commit()
   }
-  control.onblur = () => (control.validity.badInput ? refresh() : commit())
+  control.onblur = () => {
+    if (!isLeaving(control)) return
+    if (control.validity.badInput) refresh()
+    else commit()
+  }
   return { control, refresh, commit }
 }
