@@ -323,6 +323,12 @@ export function* declaredFields(
   for (const field of tree.root.descendants('field_declaration')) {
     const type = field.child('type')
     const isStatic = field.child('static') !== null || field.child('const') !== null
+    const access = {
+      isStatic,
+      isPublic: isStatic || field.child('public') !== null || field.child('internal') !== null,
+      isPrivate: field.child('private') !== null,
+    }
+    const typeName = type?.child('type_identifier')?.text ?? null
     for (const node of declaredNames(field)) {
       if (name !== null && !isSameName(node.text, name)) continue
       yield {
@@ -330,10 +336,8 @@ export function* declaredFields(
         kind: 'field',
         declaration: `${type?.text ?? ''} ${node.text}`.trim(),
         owner,
-        isStatic,
-        isPublic: isStatic || field.child('public') !== null || field.child('internal') !== null,
-        isPrivate: field.child('private') !== null,
-        type: type?.child('type_identifier')?.text ?? null,
+        ...access,
+        type: typeName,
         locate: () => locate(node),
       }
     }
