@@ -156,3 +156,12 @@ test.each(['task center', 'quit'])('a cancel by the %s kills without disconnecti
   await expect.poll(outcome).toBe('cancelled')
   expect(lastRequest()).toMatchObject({ command: 'initialize' })
 })
+
+test('unbuilt changes are those of the packages with breakpoints', async () => {
+  const { host, program } = setUp()
+  const uri = pathToFileURL(join(program, '../Fleet/Fleet/AxClass/Car.xml')).href
+  await host.request('breakpoints:replaceAll', {
+    files: { [uri]: [{ line: 1 }], 'file:///elsewhere/a.xpp': [{ line: 1 }] },
+  })
+  expect(await host.request('debug:unbuilt')).toBe('unbuilt: Fleet')
+})
