@@ -46,3 +46,20 @@ test('what is typed without a pause reaches the view that the user has called', 
   await page.keyboard.type('2')
   await expect.poll(text).toBe('2<b/>')
 })
+
+test('what is typed after the name of a new file is in that file', async () => {
+  const workspaceRoot = tempFolder({ 'line.txt': 'other' })
+  const { page } = await startApplication({
+    dataFiles: { 'settings.json': JSON.stringify({ settingsVersion: 3, workspaceRoot }) },
+  })
+  await page.waitForSelector('.explorer-ops-root')
+  await page.click('.explorer-ops-root', { button: 'right' })
+  await page.locator('.aot-context-item ::-p-text(New File)').click()
+  await page.keyboard.type('notes.txt\nline one\nline two')
+  await expect
+    .poll(() => page.$eval('.view-lines', ({ textContent }) => textContent?.replaceAll('\u00a0', ' ')))
+    .toBe('line oneline two')
+  const tabs = () => page.$$eval('.editor-tab-label', (all) => all.map(({ textContent }) => textContent))
+  expect(await tabs()).toContain('notes.txt')
+  expect(await tabs()).not.toContain('line.txt')
+})
