@@ -15,4 +15,6 @@ export const waitForDialog = () => waitFor(openDialog, DIALOG_TIMEOUT_MS)
 /** Does nothing if no dialog is open. One that stayed open after a failure would block the following checks. */
 export function cancelDialog(): void {
   byId('scaffold-cancel')?.click()
+  // The question about what the check has typed.
+  byId('discard-overlay')?.querySelector<HTMLElement>('.primary')?.click()
 }
