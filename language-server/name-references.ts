@@ -38,7 +38,8 @@ export function findReferencesInCode(
   if (field) return findFieldReferences(index, field, near)
   const enumValue = namedEnumValue(resolved)
   if (enumValue) return findEnumValueReferences(index, enumValue, near)
-  const isKeyword = !resolved.declaration && token?.type === name.toLowerCase()
+  const isKeyword =
+    !resolved.declaration && (token?.type === name.toLowerCase() || token?.is('primitive_type') === true)
   if (!token || isKeyword) return findWord(index, name, near)
   const method = namedMethod(resolved)
   if (isMethodName(token)) return findMethodReferences(index, name, { near, ...method }, 'overriding')
