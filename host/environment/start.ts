@@ -1,6 +1,6 @@
 import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
-import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
-import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
+import { optionalString } from '@tarn-forge/common/type-guards'
+import { validateEnvironmentProfile } from '@tarn-forge/environment'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
 import { requirePackagesFolder } from '../aot/find-packages-folder'
 import type { HostContext } from '../host-context'
@@ -63,9 +63,7 @@ export function startEnvironmentService(
   )
   router.handle('env:upsert', (_from, profile) =>
     toErrorResult(async () => {
-      const folder = optionalString(fieldsOf(profile).metadataRoot)?.trim()
-      if (folder && !isWholePath(folder)) throw new Error(needsWholePath(folder))
-      if (folder) await requirePackagesFolder(folder)
+      await requirePackagesFolder(validateEnvironmentProfile(profile).metadataRoot)
       settings.update((all) => environmentProfiles.upsert(all, profile))
     }),
   )

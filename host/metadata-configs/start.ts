@@ -1,5 +1,5 @@
 import { toErrorResult } from '@tarn-forge/common/ipc-result'
-import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
+import { validateMetadataConfig } from '@tarn-forge/environment'
 import { requirePackagesFolder } from '../aot/find-packages-folder'
 import type { ApplyRootSettings } from '../environment/follow-settings'
 import { metadataConfigs } from '../environment/stored-entries'
@@ -18,8 +18,7 @@ export function startMetadataConfigService(
   router.handle('metaconfig:active', () => metadataConfigs.active(settings.load()))
   router.handle('metaconfig:upsert', (_from, config) =>
     toErrorResult(async () => {
-      const folder = optionalString(fieldsOf(config).customMetadataFolder)?.trim()
-      if (folder) await requirePackagesFolder(folder)
+      await requirePackagesFolder(validateMetadataConfig(config).customMetadataFolder)
       settings.update((all) => metadataConfigs.upsert(all, config))
     }),
   )

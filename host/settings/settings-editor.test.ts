@@ -44,7 +44,7 @@ test('a snapshot shows what is stored, never a secret', () => {
 const profile = { kind: 'local-onebox', name: 'vm', metadataRoot: 'K:/' }
 test.each<[string, unknown, unknown]>([
   ['autoSave', true, true],
-  ['workspaceRoot', ' /my repo ', ' /my repo '],
+  ['workspaceRoot', '"C:\\my repo" ', 'C:\\my repo'],
   ['workspaceRoot', '   ', undefined],
   ['lastSeenVersion', '', ''],
   ['gitAuthorName', null, undefined],

@@ -1,5 +1,5 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
-import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
+import { isWholePath, needsWholePath, unquoted } from '@tarn-forge/common/typed-path'
 import { environmentProfiles } from '../environment/stored-entries'
 import type { SettingsEditorSnapshot, SettingsSchemaEntry, WriteOnlyKeyState } from './channels'
 import { type SettingsEnvelope, textSetting } from './envelope'
@@ -52,13 +52,15 @@ export function createSettingsEditor(
 
   return {
     get,
-    set(key, value) {
+    set(key, given) {
       const entry = findSettingSchema(key)
       if (!entry) {
         return refuse(
           `"${key}" is not a declared setting — the Settings GUI only edits schema keys. Undeclared keys are preserved untouched on save and stay editable in settings.json directly (Open settings.json).`,
         )
       }
+      const isFolder = FOLDER_KEYS.includes(key) && typeof given === 'string'
+      const value = isFolder ? unquoted(given).trim() : given
       const removes =
         value === null || (entry.blankClears && typeof value === 'string' && value.trim() === '')
       const refusal = removes ? undefined : validationError(entry, value, file.load())

@@ -8,9 +8,12 @@ export function pathFromEnvValue(value: string | undefined): string {
   return unquoted(value ?? '').trim()
 }
 
-/** False for a relative path. One that a user typed would be resolved against the folder of the program itself. */
+/**
+ * False for a path that depends on the current folder or drive. One that a user typed would be resolved against those
+ * of the program itself.
+ */
 export function isWholePath(path: string): boolean {
-  return /^\s*(?:[a-z]:)?[\\/]/i.test(unquoted(path))
+  return /^(?:[a-z]:[\\/]|\\\\|\/)/i.test(path)
 }
 
 /** What to answer to a relative path. */

@@ -68,8 +68,12 @@ test.each<[unknown, string]>([
     'field "referenceMetadataFolders" must be an array of folder paths',
   ],
   [
-    { ...config, referenceMetadataFolders: ['x', ' '] },
+    { ...config, referenceMetadataFolders: ['/x', ' '] },
     'referenceMetadataFolders[1] must be a non-empty folder path',
+  ],
+  [
+    { ...config, referenceMetadataFolders: ['x'] },
+    "referenceMetadataFolders[0]: “x” isn't a whole path — type it from the drive or the root",
   ],
   [{ ...config, appVersion: null }, 'missing or empty required string field "appVersion"'],
 ])('configuration %j is refused', (value, message) => {

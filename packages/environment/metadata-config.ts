@@ -1,6 +1,8 @@
+import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
 import {
   createValidationFail,
   rejectUnknownKeys,
+  requireFolder,
   requireNonEmptyString,
   requireRecord,
   type ValidationFail,
@@ -30,7 +32,7 @@ export function validateMetadataConfig(value: unknown): MetadataConfig {
   rejectUnknownKeys(fail, 'config', record, FIELDS)
   const config: MetadataConfig = {
     name: requireNonEmptyString(fail, 'config', record, 'name'),
-    customMetadataFolder: requireNonEmptyString(fail, 'config', record, 'customMetadataFolder'),
+    customMetadataFolder: requireFolder(fail, 'config', record, 'customMetadataFolder'),
     referenceMetadataFolders:
       'referenceMetadataFolders' in record ? folderPaths(record.referenceMetadataFolders) : [],
   }
@@ -50,7 +52,9 @@ function folderPaths(value: unknown): string[] {
   if (!Array.isArray(value))
     return fail('config', 'field "referenceMetadataFolders" must be an array of folder paths')
   return value.map((folder: unknown, index) => {
-    if (typeof folder === 'string' && folder.trim()) return folder
-    return fail('config', `referenceMetadataFolders[${index}] must be a non-empty folder path`)
+    if (typeof folder !== 'string' || !folder.trim())
+      return fail('config', `referenceMetadataFolders[${index}] must be a non-empty folder path`)
+    if (isWholePath(folder)) return folder
+    return fail('config', `referenceMetadataFolders[${index}]: ${needsWholePath(folder)}`)
   })
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '@tarn-forge/common/type-guards'
+import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
 
 type UncheckedRecord = Record<string, unknown>
 
@@ -36,6 +37,16 @@ export function requireNonEmptyString(
   const value = record[field]
   if (typeof value === 'string' && value.trim()) return value
   return fail(path, `missing or empty required string field "${field}"`, field)
+}
+
+export function requireFolder(
+  fail: ValidationFail,
+  path: string,
+  record: UncheckedRecord,
+  field: string,
+): string {
+  const folder = requireNonEmptyString(fail, path, record, field)
+  return isWholePath(folder) ? folder : fail(path, `field "${field}": ${needsWholePath(folder)}`, field)
 }
 
 export function requireHttpsUrl(

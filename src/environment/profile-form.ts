@@ -1,4 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { unquoted } from '@tarn-forge/common/typed-path'
 import { type EnvironmentProfile, ValidationError, validateEnvironmentProfile } from '@tarn-forge/environment'
 
 export type ProfileTextField =
@@ -29,7 +30,7 @@ export function validateNewProfileForm(form: ProfileForm): FormResult {
 /** Takes only the fields of the chosen kind and authentication method. */
 function profileFromForm(form: ProfileForm): EnvironmentProfile {
   const text = (field: ProfileTextField) => form(field).trim()
-  const common = { name: text('name'), metadataRoot: text('metadataRoot') }
+  const common = { name: text('name'), metadataRoot: unquoted(form('metadataRoot')).trim() }
   if (form('kind') !== 'ude') {
     const aossUrl = text('aossUrl')
     return { kind: 'local-onebox', ...common, ...(aossUrl && { aossUrl }) }
