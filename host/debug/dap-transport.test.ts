@@ -17,7 +17,11 @@ test.each([
   ['two frames', frame('{"a":"é€"}') + frame('null'), [{ a: 'é€' }, null]],
   ['other headers', 'X: 1\r\ncontent-length:1\r\n\r\n1', [1]],
   ['plain text between frames', `${frame('1')}listening…\n${frame('2')}`, [1, 2]],
-  ['a printed header', `Content-Length: 900\n${frame('1')}`, [1]],
+  [
+    'printed lengths',
+    `sent Content-Length: 9 bytes\r\n\r\nContent-Length: 9\n${frame('1')}`,
+    [expect.stringContaining('malformed'), 1],
+  ],
   ['no length', `oops\r\n\r\n${frame('1')}`, ['[dap] malformed frame headers: oops', 1]],
   ['an empty body', frame('') + frame('1'), ['[dap] unparseable message body (0 bytes) — skipped', 1]],
 ])('reads %s, whole or byte by byte', (_name, text, expected) => {

@@ -87,8 +87,8 @@ export function createDapTransport(
   }
 
   function declaredLength(headers: string) {
-    // Plain text that the adapter printed may precede the header, and may contain such a line, too.
-    const digits = [...headers.matchAll(/Content-Length:\s*(\d+)/gi)].at(-1)?.[1]
+    // Plain text that the adapter printed may precede the header, and may mention a length, too.
+    const digits = [...headers.matchAll(/Content-Length:\s*(\d+)\s*$/gim)].at(-1)?.[1]
     if (digits === undefined && !isSkipping)
       log(`[dap] malformed frame headers: ${headers.slice(0, LOGGED_HEADER_LENGTH)}`)
     isSkipping = digits === undefined
