@@ -120,6 +120,18 @@ test('an arrow key keeps its effect when new suggestions arrive', async () => {
   expect(await inputValues()).toEqual(['CustTable'])
 })
 
+test('a suggestion list does not take what was typed when the pointer crosses it, and covers no button', async () => {
+  await showSuggestionField()
+  await loadSuggestions()
+  await page.keyboard.type('c')
+  await page.click('#form .button')
+  expect([await inputValues(), await page.evaluate(() => submitCount)]).toEqual([['c'], 1])
+  await press('Tab', 'c')
+  await page.hover('[role=option]')
+  await press('Enter')
+  expect([await inputValues(), await page.evaluate(() => submitCount)]).toEqual([['c'], 2])
+})
+
 test('a list gets suggestions for the entry at the caret', async () => {
   await page.evaluate(() => {
     const field = createTextField('Fields', { value: 'Id,, B' })

@@ -259,6 +259,8 @@ function wrapFocus(event: KeyboardEvent, box: HTMLElement) {
   event.preventDefault()
   const next = event.shiftKey ? last : first
   next?.focus()
+  // As after any other Tab, typing replaces the text.
+  if (next instanceof HTMLInputElement) next.select()
 }
 
 function submit(event: KeyboardEvent, footer: HTMLElement) {

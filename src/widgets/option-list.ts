@@ -3,7 +3,11 @@ import { h } from '../dom/h'
 /** A list of choices for a text field. The field keeps the focus and announces the active row to screen readers. */
 interface OptionList<T> {
   readonly element: HTMLElement
-  /** A row without an item can't be chosen. By default the first row with an item becomes active. */
+  /**
+   * A row without an item can't be chosen. By default the first row with an item becomes active, and then the one under the
+   * pointer. With `activateFirst: false` only the arrow keys make a row active, so that Enter can't replace a typed text
+   * because the pointer has crossed the list.
+   */
   show(rows: { element: HTMLElement; item?: T }[], options?: { activateFirst: boolean }): void
   /** Counts only the rows with an item; -1 leaves no row active. */
   activate(index: number): void
@@ -44,7 +48,7 @@ export function createOptionList<T>(
       for (const [index, { element: row, item }] of options.entries()) {
         row.id = `${id}-${index}`
         row.role = 'option'
-        row.onmousemove = () => index !== active && activate(index)
+        if (activateFirst) row.onmousemove = () => index !== active && activate(index)
         row.onclick = () => accept(item)
       }
       active = -1

@@ -108,13 +108,10 @@ export function addSuggestions(
   function open() {
     if (document.activeElement !== input) return
     isRequested = true
-    const matches = findMatches(
-      input.value
-        .slice(...entryRange())
-        .trim()
-        .toLowerCase(),
-    )
-    if (matches.length === 0) return hide()
+    const text = input.value.slice(...entryRange()).trim()
+    const matches = findMatches(text.toLowerCase())
+    // A list that has only what has been typed would just cover the next field.
+    if (matches.every(({ value }) => value === text)) return hide()
     const rows = matches.slice(0, MAX_ROWS).map((item) => ({ element: suggestionRow(item), item }))
     const overflow = matches.length - rows.length
     const note = h('p', { className: 'empty-message' }, `${overflow} more — keep typing`)
@@ -165,16 +162,24 @@ export function addSuggestions(
     return [...equal, ...starting, ...containing, ...others]
   }
 
-  /** Places the list below the input, or above it when it does not fit below and there is more room above. */
+  /**
+   * Places the list below the input, or above it when it does not fit below and there is more room above. It never covers
+   * the buttons of a dialog, where a click on Cancel would take a suggestion.
+   */
   function place() {
     const { left, top, bottom, width: inputWidth } = input.getBoundingClientRect()
     const { style } = list.element
     const width = Math.max(inputWidth, MIN_WIDTH_PX)
     style.left = `${Math.max(0, Math.min(left, window.innerWidth - width))}px`
     style.width = `${width}px`
-    const height = list.element.offsetHeight + LIST_GAP_PX
-    const roomBelow = window.innerHeight - bottom
-    style.top = `${height > roomBelow && top > roomBelow ? top - height : bottom + LIST_GAP_PX}px`
+    style.maxHeight = ''
+    const footer = input.closest('.dialog')?.querySelector('.dialog-buttons')
+    const roomBelow = (footer?.getBoundingClientRect().top ?? window.innerHeight) - bottom - LIST_GAP_PX
+    const roomAbove = top - LIST_GAP_PX
+    const isAbove = list.element.offsetHeight > roomBelow && roomAbove > roomBelow
+    const height = Math.min(list.element.offsetHeight, isAbove ? roomAbove : roomBelow)
+    style.maxHeight = `${height}px`
+    style.top = `${isAbove ? roomAbove - height : bottom + LIST_GAP_PX}px`
   }
 
   function accept({ value }: Suggestion) {

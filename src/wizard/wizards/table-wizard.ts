@@ -147,13 +147,16 @@ function ownFieldsField(
   return suggestingField(commaList(binding), label, placeholder, suggestions, ',')
 }
 
-/** Entries follow the fields that they name; those of removed fields go. What names no field yet is kept. */
+/**
+ * Entries follow the fields that they name; those of removed fields go, unless the name was given to another field. What
+ * names no field yet is kept.
+ */
 function updateFieldLists(context: TableContext): void {
   const { fields, listedNames } = context
   const rename = (entry: string) => {
     const [row] = [...listedNames].find(([, name]) => name === entry) ?? []
-    if (!row) return entry
-    return fields.includes(row) ? row.name : []
+    if (row && fields.includes(row)) return row.name
+    return row && !fieldNames(context).includes(entry) ? [] : entry
   }
   for (const [listId, length] of Object.entries(DEFAULT_LENGTHS) as [FieldList, number][]) {
     const previous = context[listId]
