@@ -219,13 +219,14 @@ test("the second group's close button does not cover the close button of an over
   expect(await page.evaluate(() => groups.groups()[1]?.tabs.activeUri())).toBe('file:///t10.xpp')
 })
 
-test('brackets are matched and lines drawn in full unless a document has too much text in long lines', async () => {
+test('brackets are matched and lines drawn in full unless too much text in long lines can be visible', async () => {
   const options = await page.evaluate(() => {
     const { matchBrackets, stopRenderingLineAfter } = monaco.editor.EditorOption
     const { editor } = groups.activeGroup()
     const read = () => [editor.getOption(matchBrackets), editor.getOption(stopRenderingLineAfter)]
     const longLines = (count: number) => `${'a()'.repeat(1000)}\n`.repeat(count)
-    const opened = ['a()', 'a()'.repeat(20_000), longLines(100), longLines(10)].map((text, index) => {
+    const scattered = `${longLines(1)}${'\n'.repeat(50)}`.repeat(100)
+    const opened = ['a()'.repeat(20_000), scattered, longLines(100), longLines(5)].map((text, index) => {
       groups.openInActiveGroup(`file:///${index}.xpp`, 'a', text, 'xpp')
       return read()
     })
@@ -235,12 +236,5 @@ test('brackets are matched and lines drawn in full unless a document has too muc
     return [...opened, pasted, read()]
   })
   const full = ['always', 10_000]
-  expect(options).toEqual([
-    full,
-    ['never', 10_000],
-    ['never', 1000],
-    full,
-    ['never', 1000],
-    ['never', 10_000],
-  ])
+  expect(options).toEqual([full, full, ['never', 1000], full, ['never', 1000], ['never', 10_000]])
 })
