@@ -1,14 +1,15 @@
 import { stat } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { ChangedLines } from '@tarn-forge/common/changed-lines'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
-import { relativeInside } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
+import { pathAfterRename } from '../explorer/renamed-path'
 import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { BuildDiagnostic, BuildFindings, BuildTask } from './channels'
 import { distinctTasks } from './findings'
-import { type LineHunk, moveLine } from './line-hunks'
+import { moveLine } from './move-line'
 
 /** What a tool has reported in one package. */
 export interface ToolReport {
@@ -38,7 +39,7 @@ interface SourceFile {
   /** Changes with every write; null if the file is gone. */
   version?: string | null
   /** How the file differs from `text` now. */
-  hunks: LineHunk[]
+  changes: ChangedLines[]
   /** The `textHash` of the file's present text. */
   hash: string
 }
@@ -97,9 +98,9 @@ export function createLatestFindings(runTextTask: RunTextTask) {
         const source = files.get(file)
         if (!source) return [finding]
         if (source.version === null) return []
-        const { hash, textHash, hunks } = source
+        const { hash, textHash, changes } = source
         if (!line || hash === textHash) return [{ ...finding, textHash: hash }]
-        return [{ ...finding, line: moveLine(hunks, line), textHash: hash, found: { line, textHash } }]
+        return [{ ...finding, line: moveLine(changes, line), textHash: hash, found: { line, textHash } }]
       }
       return {
         diagnostics: diagnostics.flatMap(present),
@@ -110,14 +111,14 @@ export function createLatestFindings(runTextTask: RunTextTask) {
 
   /** Returns the findings with the lines of the texts that a tool has read since. */
   async function countIn(texts: ReadonlyMap<string, string>, folder: Folder): Promise<Folder> {
-    const hunks = new Map<string, LineHunk[]>()
+    const changes = new Map<string, ChangedLines[]>()
     for (const [file, { text }] of folder.files) {
       const newText = texts.get(file)
       if (newText !== undefined && newText !== text)
-        hunks.set(file, await runTextTask('findLineHunks', text, newText))
+        changes.set(file, await runTextTask('compareLines', text, newText))
     }
     const counted = <Finding extends BuildTask>(finding: Finding): Finding => {
-      const moved = finding.line && hunks.get(finding.file ?? '')
+      const moved = finding.line && changes.get(finding.file ?? '')
       return moved ? { ...finding, line: moveLine(moved, finding.line!) } : finding
     }
     return { ...folder, diagnostics: folder.diagnostics.map(counted), tasks: folder.tasks.map(counted) }
@@ -153,7 +154,7 @@ export function createLatestFindings(runTextTask: RunTextTask) {
     }
     const hash = textHash(text)
     if (hash === source.hash) return isBack
-    source.hunks = await runTextTask('findLineHunks', source.text, text)
+    source.changes = await runTextTask('compareLines', source.text, text)
     source.hash = hash
     return true
   }
@@ -186,7 +187,7 @@ function merge(
     if (text === undefined && known) files.set(file, known)
     else {
       const hash = textHash(text ?? '')
-      files.set(file, { text: text ?? '', textHash: hash, hunks: [], hash })
+      files.set(file, { text: text ?? '', textHash: hash, changes: [], hash })
     }
   }
   return { diagnostics, tasks, files }
@@ -195,9 +196,9 @@ function merge(
 function renameIn(folder: Folder, from: string, to: string): string[] {
   const renamed = new Map<string, string>()
   for (const [file, source] of [...folder.files]) {
-    const path = relativeInside(from, fileURLToPath(file))
-    if (path === null) continue
-    const newFile = pathToFileURL(join(to, path)).href
+    const newPath = pathAfterRename({ from, to }, fileURLToPath(file))
+    if (newPath === null) continue
+    const newFile = pathToFileURL(newPath).href
     renamed.set(file, newFile)
     folder.files.delete(file)
     folder.files.set(newFile, source)

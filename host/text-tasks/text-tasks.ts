@@ -49,8 +49,8 @@ export const textTasks = {
     const { createXppPositionFinder } = await import('@tarn-forge/xml-metadata/xpp-position')
     return positions.map(createXppPositionFinder(xml))
   },
-  findLineHunks: async (oldText: string, newText: string) =>
-    (await import('../build/line-hunks')).findLineHunks(oldText, newText),
+  compareLines: async (oldText: string, newText: string) =>
+    (await import('../build/move-line')).compareLines(oldText, newText),
   async renameElement(xml: string, oldName: string, newName: string) {
     const { renameNameAndDeclaration } = await import('@tarn-forge/xml-metadata/rename-declaration')
     return renameNameAndDeclaration(xml, oldName, newName)

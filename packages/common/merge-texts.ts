@@ -1,7 +1,4 @@
-import { diffArrays } from 'diff'
-
-/** Finding the common lines of texts that differ more takes too long. */
-const MAX_CHANGED_LINES = 1000
+import { findChangedLines } from './changed-lines'
 
 interface Change {
   /** The replaced lines of the base. */
@@ -20,10 +17,9 @@ export function mergeTexts(base: string, one: string, other: string): string | u
   const otherChanges = findChanges(baseLines, linesOf(other))
   if (!changes || !otherChanges) return undefined
   for (const change of otherChanges) {
-    const same = changes.find((known) => JSON.stringify(known) === JSON.stringify(change))
-    if (same) continue
-    if (changes.some((known) => overlap(known, change))) return undefined
-    changes.push(change)
+    const overlapping = changes.find((known) => overlap(known, change))
+    if (!overlapping) changes.push(change)
+    else if (JSON.stringify(overlapping) !== JSON.stringify(change)) return undefined
   }
   const merged = [...baseLines]
   // From the end, so that the positions of earlier changes stay valid.
@@ -39,17 +35,9 @@ function overlap(one: Change, other: Change): boolean {
 }
 
 function findChanges(base: string[], text: string[]): Change[] | undefined {
-  const parts = diffArrays(base, text, { maxEditLength: MAX_CHANGED_LINES })
-  if (!parts) return undefined
-  const changes: Change[] = []
-  let position = 0
-  let last: Change | undefined
-  for (const { value, added, removed } of parts) {
-    if (!added && !removed) last = undefined
-    else if (!last) changes.push((last = { start: position, end: position, lines: [] }))
-    if (!added) position += value.length
-    if (removed) last!.end = position
-    if (added) last!.lines.push(...value)
-  }
-  return changes
+  return findChangedLines(base, text)?.map(({ start, end, newStart, newEnd }) => ({
+    start,
+    end,
+    lines: text.slice(newStart, newEnd),
+  }))
 }

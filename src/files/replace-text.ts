@@ -1,8 +1,5 @@
-import { diffArrays } from 'diff'
+import { findChangedLines } from '@tarn-forge/common/changed-lines'
 import type { TextModel } from '../editor/editor-types'
-
-/** Finding the common lines of texts that differ more takes too long. */
-const MAX_CHANGED_LINES = 1000
 
 /**
  * Replaces a document's text as one undoable edit. Only what differs is edited, to preserve cursors, bookmarks and
@@ -46,24 +43,28 @@ interface Change {
 
 /** Returns the ranges of lines that differ. */
 function findChanges(oldText: string, newText: string): Change[] {
-  const parts = diffArrays(linesOf(oldText), linesOf(newText), { maxEditLength: MAX_CHANGED_LINES })
-  if (!parts) return [{ start: 0, oldEnd: oldText.length, newEnd: newText.length, shift: 0 }]
-  const changes: Change[] = []
-  let oldEnd = 0
-  let newEnd = 0
-  let last: Change | undefined
-  for (const { value, added, removed } of parts) {
-    const length = value.reduce((sum, line) => sum + line.length, 0)
-    if (!added && !removed) last = undefined
-    else if (!last) changes.push((last = { start: oldEnd, oldEnd, newEnd, shift: newEnd - oldEnd }))
-    if (!added) oldEnd += length
-    if (!removed) newEnd += length
-    if (last) Object.assign(last, { oldEnd, newEnd })
-  }
-  return changes
+  const [oldLines, newLines] = [linesOf(oldText), linesOf(newText)]
+  const changes = findChangedLines(oldLines, newLines)
+  if (!changes) return [{ start: 0, oldEnd: oldText.length, newEnd: newText.length, shift: 0 }]
+  const [oldOffsets, newOffsets] = [offsetsOf(oldLines), offsetsOf(newLines)]
+  return changes.map((change) => {
+    const start = oldOffsets[change.start]!
+    return {
+      start,
+      oldEnd: oldOffsets[change.end]!,
+      newEnd: newOffsets[change.newEnd]!,
+      shift: newOffsets[change.newStart]! - start,
+    }
+  })
 }
 
 const linesOf = (text: string) => text.split(/(?<=\n)/)
+
+/** Returns the offset of each line, and that of the end. */
+function offsetsOf(lines: string[]): number[] {
+  let offset = 0
+  return [0, ...lines.map((line) => (offset += line.length))]
+}
 
 /** Leaves out what both texts have in common at the start and at the end of a change. */
 function trim(oldText: string, newText: string, { start, oldEnd, newEnd, shift }: Change): Change {
