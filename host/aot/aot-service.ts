@@ -20,18 +20,16 @@ export interface AotService {
   isReady(): boolean
   /** Why there is no index and none is being made; undefined otherwise. */
   failure(): string | undefined
-  /** Indexes the present root again, after a failure. */
-  tryAgain(): Promise<IndexStats>
   currentIndexDbPath(): string
   /** Reindexes these files (paths relative to the root) and notifies every window. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number; total: number }>
   /** Like `reindexFiles`, but only for files that differ from the index. The paths contain "/" on Windows too. */
   reindexChanged(relPaths: string[]): Promise<void>
   /**
-   * Rescans the root for added, changed and removed files, and notifies every window if there are any. Calls during a
-   * rescan share the next one.
+   * Rescans the root for added, changed and removed files, and notifies every window if there are any. After a failure,
+   * it indexes the root again, which may be a folder that was missing. Calls during a rescan share the next one.
    */
-  reindexAot(): Promise<IndexWorkerMethods['reindex']['result']>
+  reindexAot(): Promise<unknown>
   /** Like `reindexAot`, but only for these packages. */
   reindexPackages(packages: string[]): Promise<void>
   /**
@@ -203,7 +201,7 @@ export function createAotService({
     fail(reason)
     if (performance.now() - lastRecovery < RECOVERY_INTERVAL_MS) return
     lastRecovery = performance.now()
-    service.tryAgain().catch(() => {
+    tryAgain().catch(() => {
       // `setAotRoot` has already logged and reported the failure.
     })
   }
@@ -224,6 +222,13 @@ export function createAotService({
 
   async function index(forceFull: boolean): Promise<IndexStats> {
     return worker.request('index', { root: target.root, dbPath: dbPath(), forceFull })
+  }
+
+  /** Indexes the present root again, after a failure. */
+  async function tryAgain() {
+    const stats = await service.setAotRoot({ ...target })
+    notifyIndexReady(dbPath())
+    return stats
   }
 
   async function indexChangedPaths() {
@@ -300,11 +305,6 @@ export function createAotService({
     getAotRoot: () => findClosedIndex()?.root ?? target.root,
     isReady: () => findClosedIndex() !== undefined || ready,
     failure: () => failure,
-    async tryAgain() {
-      const stats = await service.setAotRoot({ ...target })
-      notifyIndexReady(dbPath())
-      return stats
-    },
     currentIndexDbPath: dbPath,
     async reindexFiles(relPaths) {
       // That index is brought up to date when its root is opened again.
@@ -317,7 +317,7 @@ export function createAotService({
       for (const path of relPaths) changedPaths.add(path)
       if (ready) return updateIndex()
     },
-    reindexAot: shareNextRun(() => rescan()),
+    reindexAot: shareNextRun<unknown>(() => (failure === undefined ? rescan() : tryAgain())),
     async reindexPackages(packages) {
       for (const name of packages) changedPackages.add(name)
       if (ready) return rescanChanged()

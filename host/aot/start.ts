@@ -62,7 +62,7 @@ export function startAotService(
       throw new Error('the file is gone', { cause: error })
     }
   })
-  router.handle('aot:reindex', () => (aot.failure() === undefined ? aot.reindexAot() : aot.tryAgain()))
+  router.handle('aot:reindex', () => aot.reindexAot())
   router.handle('aot:searchSources', async (_from, query, limit) => {
     if (!aot.isReady()) return { hits: [], partial: true }
     return aot.aotIndexRequest('searchSources', {

@@ -16,8 +16,9 @@ export function pathOfFileUri(uri: string): string {
 }
 
 /**
- * Replaces the file's text and keeps its byte-order mark and its line ends. If `expectedHash` (the `textHash` of the text that was
- * last read) is given, the save is refused when the file has changed since. It is created again only with `isDeleted`.
+ * Replaces the file's text and keeps its byte-order mark and its line ends. If `expectedHash` (the `textHash` of the
+ * text that was last read) is given, the save is refused when the file has changed since. It is created again only with
+ * `isDeleted`.
  */
 export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): void {
   const name = basename(fsPath)
@@ -37,8 +38,8 @@ export function saveText(fsPath: string, text: string, expectedHash?: string, is
 }
 
 /**
- * Git or another program may have converted the file since its text was read, which `textHash` ignores. A file with
- * several kinds of line ends gives no answer.
+ * Git or another program may have converted the file since its text was read, which `textHash` ignores. If the file has
+ * several kinds of line ends, the text keeps its own.
  */
 function withLineEndsOf(old: string, text: string): string {
   const [first, ...others] = new Set(old.match(/\r\n|\n|\r/g))
