@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { removePathSync } from '@tarn-forge/common/remove-path'
@@ -48,6 +48,8 @@ export function openIndex(path?: string, startSourceThread?: StartSourceThread):
     checkIdentity(db, path)
     // Waiting for a lock blocks the worker's queries too, so keep it short.
     db.pragma(`busy_timeout = ${WRITE_TIMEOUT_MS}`)
+    // An index without changes is used, too: see `removeUnusedIndexes`.
+    if (path) utimesSync(path, new Date(), new Date())
     const { root } = readFingerprint({ db })
     const sources =
       sourcePath && startSourceThread
@@ -116,8 +118,8 @@ function removeDatabase(file: string, remove: (file: string) => void) {
 }
 
 /**
- * Deletes the indexes in the folder that nothing has changed for months, if their metadata folder is gone. Every
- * version of downloaded metadata has a folder of its own.
+ * Deletes the indexes in the folder that weren't opened for months, if their metadata folder is gone. Every version of
+ * downloaded metadata has a folder of its own.
  */
 export function removeUnusedIndexes(folder: string, now = Date.now()): void {
   const names = readdirSync(folder).filter((name) => /(?<!\.source)\.db$/.test(name))
