@@ -13,7 +13,7 @@ import { readTextFile } from '../disk/text-file'
 import { saveText } from '../files/save-text'
 import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
-import { scanModels } from '../models/descriptors'
+import { listDescriptors, scanModels } from '../models/descriptors'
 import type { CheckChange } from '../scaffold/check-change'
 import type { KnownFiles } from './known-files'
 
@@ -195,16 +195,17 @@ async function resolveTarget(root: string, requested: string): Promise<Target> {
   if (!folder) throw noFolder
   const path = (await unlessMissing(realpath(absolute))) ?? join(folder, basename(absolute))
   const relPath = await relativeToMetadataRoot(root, path)
-  if (!relPath || !(belongsToPackage(relPath) || (await isRealPathInside(root, path)))) throw outside
+  if (!relPath || !(belongsToPackage(root, relPath) || (await isRealPathInside(root, path)))) throw outside
   // Only a model's folder has type folders. A missing one is created with the first element of its type.
   if (newFolder && relPath.split(sep).length !== 4) throw noFolder
   return { root, path, relPath }
 }
 
 /** Packages are often linked into the metadata folder. A link to any other folder opens none of its files. */
-function belongsToPackage(relPath: string): boolean {
-  const [, model = '', type = '', file] = relPath.split(sep)
-  return sameName(model, 'Descriptor') || (TYPE_FOLDER.test(type) && file !== undefined)
+function belongsToPackage(root: string, relPath: string): boolean {
+  const [packageFolder = '', model = '', type = '', file] = relPath.split(sep)
+  const isMetadata = sameName(model, 'Descriptor') || (TYPE_FOLDER.test(type) && file !== undefined)
+  return isMetadata && listDescriptors(root, packageFolder).length > 0
 }
 
 async function assertNotMicrosoft(root: string, relPath: string) {

@@ -365,7 +365,7 @@ test('bad calls become tool errors, also in Auto mode', async () => {
         '<AxTableExtension><Name>Trip.More</Name><Fields><AxTableField><Name>Miles</Name></AxTableField></Fields></AxTableExtension>',
     },
   )
-  const outside = tempFolder({ 'Car.xml': classXml('Car') })
+  const outside = tempFolder({ 'Car.xml': classXml('Car'), 'Old/AxClass/Car.xml': classXml('Car') })
   for (const link of ['Notes', 'Fleet/Notes', 'Fleet/Fleet/Out'])
     symlinkSync(outside, join(chat.root, link), 'junction')
   symlinkSync(join(chat.root, 'Suite/Base/AxClass'), join(chat.root, 'Fleet/Fleet/Alias'), 'junction')
@@ -384,6 +384,7 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [write(join(outside, 'Car.xml')), 'outside the metadata root'],
     [write('Fleet/Fleet/Out/Car.xml'), 'outside the metadata root'],
     [call('metadata_read', { path: 'Notes/Car.xml' }), 'outside the metadata root'],
+    [call('metadata_read', { path: 'Notes/Old/AxClass/Car.xml' }), 'outside the metadata root'],
     [call('metadata_read', { path: 'Fleet/Notes/Car.xml' }), 'outside the metadata root'],
     [write('Fleet/Other/AxMap/Car.xml'), 'does not exist'],
     [write('Fleet/Fleet/Maps/Car.xml'), 'does not exist'],
