@@ -12,6 +12,7 @@ import { keepFocusIn } from '../dom/keep-focus-in'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
+import type { Rename } from '../files/rename'
 import { askAboutChanges, showSaveFailure } from '../files/saving'
 import type { View } from '../layout/view'
 import { showToast } from '../toast/toast'
@@ -49,10 +50,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   let refusedOpen: { uri: string; relPath: string } | undefined
 
   const diskCheck = createDebounce(() => void followDisk().catch(reportUnexpected), DISK_CHECK_DELAY_MS)
-  bridge.fsops.onChanged(({ renamed }) => {
-    if (renamed) void followRename(renamed).catch(reportUnexpected)
-    diskCheck.schedule()
-  })
+  documents.onRename((rename) => void followRename(rename).catch(reportUnexpected))
+  bridge.fsops.onChanged(diskCheck.schedule)
   listen(window, 'focus', diskCheck.schedule)
   // Warnings about names can come from an incomplete index.
   bridge.aot.onIndexed(diskCheck.schedule)
@@ -174,14 +173,11 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   }
 
   /** The host has moved the sessions of a renamed file or folder, with their unsaved edits, to the new name. */
-  async function followRename({ from, to }: { from: string; to: string }) {
-    const [oldUri, newUri] = [from, to].map((path) => canonicalFileUriKey(pathToFileUri(path))) as [
-      string,
-      string,
-    ]
+  async function followRename({ newUriOf }: Rename) {
     for (const [uri, session] of [...sessions]) {
-      if (uri !== oldUri && !uri.startsWith(`${oldUri}/`)) continue
-      const movedUri = newUri + uri.slice(oldUri.length)
+      const newUri = newUriOf(uri)
+      if (newUri === undefined) continue
+      const movedUri = canonicalFileUriKey(newUri)
       sessions.delete(uri)
       sessions.set(movedUri, session)
       if (shown?.session !== session) continue

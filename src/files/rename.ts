@@ -1,5 +1,5 @@
 import type { ElementRename, FolderChange } from '../../host/explorer/channels'
-import { pathToFileUri } from '../editor/file-uri'
+import { fileUriToPath, pathToFileUri } from '../editor/file-uri'
 
 /** A renamed file or folder. */
 export interface Rename {
@@ -10,10 +10,13 @@ export interface Rename {
 }
 
 export function toRename({ from, to, element }: NonNullable<FolderChange['renamed']>): Rename {
-  const [oldUri, newUri] = [pathToFileUri(from), pathToFileUri(to)]
+  const oldPath = fileUriToPath(pathToFileUri(from))!
   return {
-    newUriOf: (uri) =>
-      uri === oldUri || uri.startsWith(`${oldUri}/`) ? newUri + uri.slice(oldUri.length) : undefined,
+    newUriOf(uri) {
+      const path = fileUriToPath(uri)
+      const isMoved = path === oldPath || path?.startsWith(`${oldPath}/`)
+      return isMoved ? pathToFileUri(to + path!.slice(oldPath.length)) : undefined
+    },
     element,
   }
 }
