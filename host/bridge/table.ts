@@ -380,3 +380,10 @@ export const PAGE_ERROR_CHANNEL = 'page:error'
 export const bridgeMembers: readonly BridgeMember[] = Object.values<Record<string, BridgeMember>>(
   bridgeTable,
 ).flatMap((members) => Object.values(members))
+
+/** The pushes by which the older menu rows run in the page. The other rows share "menu:command". */
+export const menuPushChannels: ReadonlySet<string> = new Set(
+  bridgeMembers.flatMap(({ kind, channel }) =>
+    kind === 'push' && channel.startsWith('menu:') ? channel : [],
+  ),
+)

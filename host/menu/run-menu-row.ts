@@ -2,7 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { listMenuRows } from '@tarn-forge/common/menus'
 import { listNames } from '@tarn-forge/common/truncate'
 import type { PushPayload } from '../bridge/channels'
-import { bridgeMembers } from '../bridge/table'
+import { menuPushChannels } from '../bridge/table'
 import { isGone } from '../disk/is-gone'
 import type { AutoSave } from '../files/auto-save'
 import type { HostContext } from '../host-context'
@@ -112,11 +112,6 @@ function showRefusal(
 }
 
 const menuChannels = new Set([...listMenuRows().keys()].map(({ channel }) => channel))
-const pushChannels = new Set(
-  bridgeMembers
-    .filter(({ kind, channel }) => kind === 'push' && channel.startsWith('menu:'))
-    .map(({ channel }) => channel),
-)
 
 /**
  * Runs the menu row with this channel, wherever it was chosen: in the application menu, by its accelerator, or in the
@@ -137,7 +132,7 @@ export async function runMenuRow(
   else if (menuChannels.has(channel)) services.router.push(window, 'menu:command', channel, ...args)
 }
 
-const isMenuPush = (channel: string): channel is MenuPushChannel => pushChannels.has(channel)
+const isMenuPush = (channel: string): channel is MenuPushChannel => menuPushChannels.has(channel)
 
 const aboutMessage = (version: string) => ({
   type: 'info' as const,

@@ -5,18 +5,13 @@ import {
   bridgeTable,
   MENU_COMMAND_CHANNEL,
   MENU_RELAY_CHANNEL,
+  menuPushChannels,
   type RequestMember,
 } from '../table'
 import type { HostConnection } from './host-connection'
 
 /** Filled in by the host when it injects the script into a window. */
 declare const __TARN_FORGE_HOST__: { platform: string; runtime: string }
-
-const menuPushes = new Set(
-  Object.values<Record<string, BridgeMember>>(bridgeTable)
-    .flatMap((members) => Object.values(members))
-    .flatMap(({ kind, channel }) => (kind === 'push' && channel.startsWith('menu:') ? [channel] : [])),
-)
 
 type Listener = (...payload: unknown[]) => void
 
@@ -36,7 +31,7 @@ export function createBridge(host: HostConnection): TarnForgeBridge {
     versions: Object.freeze({ shell, runtime }),
     // The host would send the rows of the page back, and the next keys would overtake them.
     menuRelay: (channel: string, ...args: unknown[]) =>
-      menuPushes.has(channel)
+      menuPushChannels.has(channel)
         ? host.deliver(channel, args)
         : host.send(MENU_RELAY_CHANNEL, [channel, ...args]),
     onMenuCommand: (listener: (channel: string, args: unknown[]) => void) =>
