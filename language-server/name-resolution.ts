@@ -49,7 +49,7 @@ export interface NameResolver extends MemberResolver, TypeResolver, Pick<Variabl
 }
 
 /** Returns the token of the word that the position touches; null outside code. */
-export function nameTokenAt({ tree, offset }: Pick<CodePosition, 'tree' | 'offset'>): XppNode | null {
+function nameTokenAt({ tree, offset }: Pick<CodePosition, 'tree' | 'offset'>): XppNode | null {
   const node = tree.nodeAtOffset(wordStart(tree.text, offset))
   return /^[#\w]/.test(node.text) && tree.isToken(node.index) ? node : null
 }

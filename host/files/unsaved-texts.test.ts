@@ -49,7 +49,6 @@ test('the text of a renamed element returns under the new name, whatever its pag
   texts.edit('page', { uri: foo!.uri, edits: [{ offset: 0, length: 0, text: 'late' }] })
   texts.drop('page', foo!.uri)
   await texts.settled()
-  await texts.settled()
   const left = await createUnsavedTexts(folder).adopt('next run')
   expect(left).toHaveLength(2)
   expect(left).toContainEqual({ uri: 'file:///new', text: 'new', diskHash: '3-4' })

@@ -215,7 +215,10 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
           const text = await renameElement(moved.text, oldName, newName).catch(() => moved.text)
           // Any other hash belongs to a version that a save must not overwrite.
           const diskHash = moved.diskHash === element.oldHash ? element.newHash : moved.diskHash
-          if (entry.latest === moved && entries.includes(entry)) store(entry, { uri, text, diskHash })
+          if (entry.latest !== moved || !entries.includes(entry)) return
+          entry.latest = { uri, text, diskHash }
+          waiting.set(entry, entry.latest)
+          await write(entry)
         })
       }
     },

@@ -75,8 +75,8 @@ export function createBuildDrawer({
     if (!shown) return
     showState({
       ...shown,
-      diagnostics: replaceFindings(shown.diagnostics, files, diagnostics),
-      tasks: replaceFindings(shown.tasks ?? [], files, tasks),
+      diagnostics: replaceFindings(shown.diagnostics, new Set(files), diagnostics),
+      tasks: replaceFindings(shown.tasks ?? [], new Set(files), tasks),
     })
   })
   bridge.build.onOutput(({ text }) => output.append(text))
@@ -159,10 +159,10 @@ export function createBuildDrawer({
 /** The findings of the same files take the place of the former ones. */
 function replaceFindings<Finding extends BuildTask>(
   former: Finding[],
-  files: string[],
+  files: Set<string>,
   found: Finding[],
 ): Finding[] {
-  const isReplaced = ({ file = '' }: BuildTask) => files.includes(file)
+  const isReplaced = ({ file = '' }: BuildTask) => files.has(file)
   const first = former.findIndex(isReplaced)
   const others = former.filter((finding) => !isReplaced(finding))
   return others.toSpliced(first < 0 ? others.length : first, 0, ...found)
