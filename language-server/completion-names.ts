@@ -1,5 +1,6 @@
 import { likeContains } from '@tarn-forge/metadata-index/sql'
-import { RECORD_TYPES, XPP_TYPES } from './members'
+import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
+import { XPP_TYPES } from './members'
 import type { WorkspaceIndex } from './workspace'
 
 /** An indexed type. */

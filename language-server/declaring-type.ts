@@ -9,8 +9,9 @@ import {
 } from '@tarn-forge/metadata-index'
 import { tableAndDerived, tablesWithMap } from '@tarn-forge/metadata-index/data-bindings'
 import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
+import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
-import { baseTableIn, isSameName, mapsOfTable, methodMember, ownersNamed, RECORD_TYPES } from './members'
+import { baseTableIn, isSameName, mapsOfTable, methodMember, ownersNamed } from './members'
 import { uniqueByName } from './words'
 import { openElementOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 

@@ -2,7 +2,7 @@ import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
 import { METHOD_PROPERTIES, tableOfDataSource } from '@tarn-forge/metadata-index/data-bindings'
 import { type Element, type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
-import { namedElementTypes } from '@tarn-forge/xml-metadata/named-elements'
+import { namedElementTypes, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
 import { type MarkupProperty, propertyAt } from './markup-property'
 import {
@@ -13,7 +13,6 @@ import {
   membersOfExtensions,
   ownersNamed,
   partMember,
-  RECORD_TYPES,
 } from './members'
 import { elementsNamed } from './named-elements'
 import type { OpenDocument } from './parsed-documents'

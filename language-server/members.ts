@@ -54,8 +54,6 @@ export interface OwnType {
 /** Deeper than any real hierarchy of classes. */
 const MAX_EXTENDS_HOPS = 8
 const MAX_EXTENSIONS = 200
-
-export { RECORD_TYPES }
 /** The types of elements that X++ can name. Forms, queries and others are named only by intrinsic functions. */
 export const XPP_TYPES = ['AxClass', 'AxEnum', 'AxEdt', ...RECORD_TYPES]
 /** The type that declares the members of every record. */

@@ -2,6 +2,7 @@ import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
 import { type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
+import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { extractXppRegions } from './cdata'
@@ -14,7 +15,6 @@ import {
   methodMember,
   type OwnType,
   partMember,
-  RECORD_TYPES,
 } from './members'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
