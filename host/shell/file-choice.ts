@@ -1,11 +1,11 @@
 import { mkdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { unquoted } from '@tarn-forge/common/typed-path'
+import { isWholePath, unquoted } from '@tarn-forge/common/typed-path'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { listFolder as listEntries } from '@tarn-forge/metadata-index/list-folder'
 import { createLineSplitter, runProcess } from '@tarn-forge/process-runner'
@@ -22,7 +22,7 @@ interface Listing {
 type Choice = { path: string; folder: string } | { reason: string; canReplace: boolean }
 
 const NO_SUCH_FOLDER = 'There is no such folder.'
-const NOT_ABSOLUTE = 'Type the whole path, or choose from the list.'
+const NOT_WHOLE = 'Type the whole path, or choose from the list.'
 
 /** The dialog must open although the folder of the last one is on a lost network drive. */
 const MAX_START_MS = 1000
@@ -73,7 +73,7 @@ export async function listFolder(typed: string, onPart: (listing: Listing) => vo
 /** Validates a chosen path: a file to open must exist, and overwriting one needs confirmation. */
 export async function checkChoice(purpose: Purpose, typed: string, replace: boolean): Promise<Choice> {
   const refuse = (reason: string, canReplace = false) => ({ reason, canReplace })
-  if (!isAbsolute(expand(typed))) return refuse(NOT_ABSOLUTE)
+  if (!isWholePath(expand(typed))) return refuse(NOT_WHOLE)
   const path = resolve(expand(typed))
   const stats = await stat(path).catch(() => undefined)
   if (purpose === 'folder') {
@@ -100,7 +100,7 @@ export async function createFolder(
   name: string,
 ): Promise<{ path: string } | { reason: string }> {
   const parent = expand(typedParent)
-  const reason = isAbsolute(parent) ? validateName(name) : NOT_ABSOLUTE
+  const reason = isWholePath(parent) ? validateName(name) : NOT_WHOLE
   if (reason) return { reason }
   const path = join(parent, name)
   try {
