@@ -155,7 +155,7 @@ export function createChatView(host: ChatPanelHost) {
      */
     offerFocus() {
       const focused = document.activeElement
-      if (isTextField(focused)) return
+      if (isTextField(focused) && !composer.isWaiting()) return
       if (focused?.contains(element) || element.contains(focused)) focus()
     },
   }

@@ -65,7 +65,7 @@ test('streams a reply as text, keeps it after an error, and retries the same con
     'rate limited — retry after ~20s',
   ])
   await page.click('.chat-error-retry')
-  expect(await page.evaluate(() => document.activeElement?.className)).toBe('chat-composer')
+  await page.waitForSelector('#chat-input:focus')
   expect((await host.called('chat.send'))[1]).toEqual([
     [
       { role: 'user', content: 'hi' },
@@ -186,6 +186,19 @@ test('an approval whose file changes shows the new text, and is not reported as 
   await host.answer('chat.respond', true)
   await done()
   expect(await texts('.chat-trace-row')).toEqual(['✗Writing file — 0 ms — changed'])
+})
+
+test('the next prompt is written during a reply, and sent after it', async () => {
+  await send('a')
+  await page.keyboard.type('next\n')
+  await host.push('chat.onApproval', { ...COMPILE, approvalId: '1' })
+  await page.keyboard.type(' prompt\n')
+  await done()
+  expect([await inputValue(), await texts('.chat-user')]).toEqual(['next prompt', ['a']])
+  expect(await host.called('chat.respond')).toEqual([])
+  await page.keyboard.press('Enter')
+  expect(await texts('.chat-user')).toEqual(['a', 'next prompt'])
+  await done()
 })
 
 test("a prompt that is being typed keeps the focus when another window's chat asks", async () => {

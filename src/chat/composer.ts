@@ -89,7 +89,10 @@ export function createComposer(options: ComposerOptions) {
     setStreaming(value: boolean) {
       streaming = value
       updateControls()
+      updateSlashPopup()
     },
+    /** Whether the user has sent a prompt from here, and waits for the response without writing the next one. */
+    isWaiting: () => streaming && document.activeElement === input && input.value === '',
     /** Drops the attachment and replaces the prompt history. The typed text stays. */
     reset(prompts: string[]) {
       setAttachment(undefined)
@@ -98,7 +101,7 @@ export function createComposer(options: ComposerOptions) {
     },
   }
 
-  /** While the input is disabled the composer holds the focus for it, and hands it back afterwards. */
+  /** Without an API key, the composer holds the focus for the disabled input. */
   function focus() {
     if (input.disabled) element.focus()
     else input.focus()
@@ -107,7 +110,8 @@ export function createComposer(options: ComposerOptions) {
   function updateControls() {
     const hadFocus = [element, input, sendButton].some((control) => control === document.activeElement)
     const wasDisabled = input.disabled
-    input.disabled = !configured || streaming
+    // The next prompt can be written while the model responds.
+    input.disabled = !configured
     sendButton.disabled = !configured && !streaming
     sendButton.textContent = streaming ? 'Stop' : 'Send'
     sendButton.title = streaming ? 'Stop the current response' : 'Send (Enter)'
