@@ -172,9 +172,15 @@ test('only the results of the latest query are shown', async () => {
   ])
 })
 
-test('Enter during the debounce waits for the results', async () => {
+test('Enter during the debounce waits for the results, and typing meanwhile is not part of the query', async () => {
+  await page.evaluate((found) => {
+    const reply = { hits: [found], partial: false }
+    answers['aot.searchQuery'] = () => new Promise((resolve) => setTimeout(resolve, 500, reply))
+  }, hit('CustTable'))
   await openFiles('custtable')
   await page.keyboard.press('Enter')
+  await page.keyboard.type('public')
+  await advanceClock(page, 500)
   await settle(page)
   // Without a line, a document that is open already keeps its cursor position.
   expect([await isOpen(), await page.evaluate(() => opened)]).toEqual([false, [['CustTable.xml', null]]])

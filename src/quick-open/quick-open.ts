@@ -5,6 +5,7 @@ import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
 import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
 import { pageKeys } from '../commands/shortcut-table'
+import { claimFocus, focusedByUser } from '../dom/focus-claim'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
@@ -90,7 +91,7 @@ export function installQuickOpen(host: QuickOpenHost): { showPalette(): void } {
     const debounce = createDebounce(search, QUICK_OPEN_DEBOUNCE_MS)
     /** Whether the listed results belong to the current input. */
     let areResultsCurrent = true
-    let isRestoringFocus = false
+    let isMovingFocus = false
 
     const input = h('input', {
       className: 'quick-open-input',
@@ -123,7 +124,7 @@ export function installQuickOpen(host: QuickOpenHost): { showPalette(): void } {
     document.body.append(overlay)
     // The shortcuts of other views work here too. Without a related target, the window itself lost the focus.
     overlay.addEventListener('focusout', ({ relatedTarget }) => {
-      if (relatedTarget && !isRestoringFocus) close()
+      if (relatedTarget && !isMovingFocus) close()
     })
 
     return {
@@ -147,10 +148,10 @@ export function installQuickOpen(host: QuickOpenHost): { showPalette(): void } {
     }
 
     function restoreFocus() {
-      if (document.activeElement !== input || !(opener instanceof HTMLElement)) return
-      isRestoringFocus = true
+      if (focusedByUser() !== input || !(opener instanceof HTMLElement)) return
+      isMovingFocus = true
       opener.focus({ preventScroll: true })
-      isRestoringFocus = false
+      isMovingFocus = false
     }
 
     function update({ immediately = false } = {}) {
@@ -191,13 +192,26 @@ export function installQuickOpen(host: QuickOpenHost): { showPalette(): void } {
       event.preventDefault()
     }
 
-    /** If Enter is pressed before the results arrive, waits for them instead of accepting a stale row. */
+    /**
+     * If Enter is pressed before the results arrive, waits for them instead of accepting a stale row. What is typed
+     * meanwhile is meant for the document that opens then.
+     */
     async function acceptActive() {
-      if (!areResultsCurrent) {
-        debounce.cancel()
-        await search()
+      if (areResultsCurrent) return list.acceptActive()
+      debounce.cancel()
+      isMovingFocus = true
+      const claim = claimFocus()
+      isMovingFocus = false
+      await search()
+      if (overlay.isConnected && focusedByUser() === input)
+        claim.give(() => {
+          if (areResultsCurrent) list.acceptActive()
+          if (overlay.isConnected) input.focus()
+        })
+      else {
+        if (overlay.isConnected) close()
+        claim.cancel()
       }
-      if (areResultsCurrent && overlay.isConnected) list.acceptActive()
     }
 
     function accept(item: Choice) {
