@@ -241,6 +241,9 @@ test('an untitled document is saved through Save As and stays unchanged if that 
   const label = (await page.title()).replace(/^● | — .*$/g, '')
   await answer('files.saveAsDialog', '/dan')
   await page.evaluate(() => void (failingFiles = ['dan']))
+  // A build asks nothing, because the user may be typing in this window.
+  await choose('build.onSaveDirty', { token: 1 })
+  await expect.poll(() => called('build.saveDirtyDone')).toEqual([[1, 0, []]])
   await choose('file.onMenuSave')
   expect(await called('files.saveAsDialog')).toEqual([[`${label}.xpp`]])
   expect([await tabs(), await toast()]).toEqual([

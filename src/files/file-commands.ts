@@ -248,7 +248,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     try {
       saved = await saving.saveBeforeBuild()
     } finally {
-      await bridge.build.saveDirtyDone(token, saved, saving.unsavedNames())
+      await bridge.build.saveDirtyDone(token, saved, saving.unsavedPaths().map(fileBaseName))
     }
   }
 }

@@ -44,7 +44,10 @@ export interface Saving {
    * bring back deleted files, but names them to the user.
    */
   saveAll(): Promise<number>
-  /** Does the same for a build, without asking: files that need the user's consent stay unsaved. */
+  /**
+   * Does the same for a build, without asking: documents without a file stay unsaved, and files that need the user's
+   * consent. A question would take the focus from someone who is typing, perhaps in another window than the build's.
+   */
   saveBeforeBuild(): Promise<number>
   /** What every save of a file asks first, also those of designers and Auto Save. */
   consent: ReturnType<typeof createWriteConsent>
@@ -125,7 +128,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
   async function saveUnsaved(mayAsk: boolean) {
     // Auto Save leaves typed methods where they are, so saved documents can have some, too.
     for (const model of documents.all()) await moveTypedMethods(model)
-    const models = documents.dirtyModels()
+    const models = documents.dirtyModels().filter((model) => mayAsk || hasFile(model))
     const deleted = models.filter(documents.wouldRestoreFile)
     if (deleted.length > 0) {
       const names = listNames(deleted.map(labelOf))
