@@ -21,8 +21,8 @@ export function confirmDialog({
 }
 
 /** Asks before closing a form that has entries. */
-export function confirmDiscard(title: string): Promise<boolean> {
-  return confirmDialog({ id: 'discard-overlay', title, okButton: { label: 'Discard' } })
+export function confirmDiscard(title: string, id = 'discard-overlay'): Promise<boolean> {
+  return confirmDialog({ id, title, okButton: { label: 'Discard' } })
 }
 
 interface PromptOptions extends QuestionOptions {

@@ -9,7 +9,7 @@ import { h } from '../dom/h'
 import type { WizardPrefill } from '../dom/page-events'
 import { runWithReferences } from '../scaffold/model-reference-offer'
 import { formButton } from '../widgets/buttons'
-import { confirmDialog } from '../widgets/dialog-prompts'
+import { confirmDiscard } from '../widgets/dialog-prompts'
 import { tabStops } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { type ActiveDestination, readActiveDestination } from './active-destination'
@@ -23,6 +23,7 @@ import { createOpenAfterChoice, type OpenAfter, renderWizardPlan } from './wizar
 import { WIZARD_TITLES } from './wizard-titles'
 
 const VALIDATION_DELAY_MS = 300
+const DISCARD_QUESTION = 'Discard the wizard? Your entries are not saved.'
 
 /** Usually longer than the host needs to name the active model, and too short to notice. */
 const DESTINATION_WAIT_MS = 150
@@ -82,7 +83,7 @@ export async function openWizardDialog(
     submitOnEnter: true,
     hasStatusLine: false,
     // The host completes a commit that has begun, whether the dialog is open or not.
-    canClose: () => !isDirty || isCommitting || confirmDiscard(),
+    canClose: () => !isDirty || isCommitting || confirmDiscard(DISCARD_QUESTION, 'wizard-discard-overlay'),
     isBusy: () => isCommitting,
     onClose: validation.cancel,
   })
@@ -333,12 +334,4 @@ function failureOf(phase: string) {
 
 function errorLine(text: string): HTMLElement {
   return h('p', { className: 'wizard-summary-error status-line text-error', role: 'alert' }, text)
-}
-
-function confirmDiscard(): Promise<boolean> {
-  return confirmDialog({
-    id: 'wizard-discard-overlay',
-    title: 'Discard the wizard? Your entries are not saved.',
-    okButton: { label: 'Discard' },
-  })
 }
