@@ -99,7 +99,7 @@ test('typing goes on while an edit is under way, and Save waits for all typed va
 })
 
 test('a refused text stays in its field beside the message until it is accepted or discarded', async () => {
-  const { answer, called, texts } = await openPanel()
+  const { answer, called, open, texts } = await openPanel()
   const valueIn = (selector: string) => page.$eval(selector, (input) => (input as HTMLInputElement).value)
   await answer('designer.command', { ok: false, reason: 'taken' })
   await page.type(LABEL, 'one\n')
@@ -126,6 +126,10 @@ test('a refused text stays in its field beside the message until it is accepted 
   await answer('files.confirm', CANCEL)
   await page.click(CLOSE)
   await expect.poll(() => called('files.confirm')).toHaveLength(1)
+  await open('Colour', stateWith(['Red']))
+  await open('Fuel', stateWith(['A', 'B']))
+  await page.waitForSelector(`${LABEL}[aria-invalid=true]`)
+  expect(await valueIn(LABEL)).toBe('two')
   await page.click('[title="Discard the refused text"]')
   await expect.poll(() => valueIn(LABEL)).toBe('')
   expect(await texts(ISSUES)).toEqual([])

@@ -23,6 +23,7 @@ import {
   createPanelSession,
   type DesignerPanelSession,
   type Outcome,
+  type SessionHost,
   stateOf,
 } from './panel-session'
 import { createSessionView, type SessionView } from './session-view'
@@ -64,11 +65,15 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     shown?.view.commit()
     return [...sessions]
       .filter(([, session]) => session.isUnsaved())
-      .map(([uri, { relPath, version, save }]) => ({
+      .map(([uri, { relPath, version, save, refusedValues }]) => ({
         name: fileBaseName(relPath),
         uri,
         version: version(),
-        save: (mayAsk) => save({ mayAsk }),
+        async save(mayAsk) {
+          const isSaved = await save({ mayAsk })
+          const [refused] = refusedValues()
+          if (isSaved && refused) showSaveFailure(fileBaseName(relPath), refused.message)
+        },
       }))
   })
 
@@ -209,7 +214,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   }
 
   function showSession(uri: string, opened: OpenedDesigner, nodeId?: string) {
-    const session = createPanelSession(opened, {
+    const host: SessionHost = {
       // The host checks that editors can add the changes to the text that they haven't saved.
       beforeSave: () => (window as LeaveQuestion).__tarnForgeKeepUnsaved?.(),
       mayWrite: (mayAsk) => saving.consent.mayWrite(uri, fileBaseName(session.relPath), mayAsk),
@@ -218,7 +223,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
         dispatch('xpp:aot-reload')
       },
       onSettled: (outcome) => report(session, outcome),
-    })
+    }
+    const session = createPanelSession(opened, host, sessions.get(uri)?.refusedValues())
     const view = createSessionView(session, () => close(uri, session), nodeId)
     sessions.set(uri, session)
     shown = { uri, session, view }
@@ -244,7 +250,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   }
 
   /** Returns whether the session stays open with its unsaved edits when this window closes it. */
-  async function isKeptByOtherWindow({ sessionId, snapshot }: DesignerPanelSession) {
+  async function isKeptByOtherWindow({ sessionId, snapshot, refusedValues }: DesignerPanelSession) {
+    if (refusedValues().length > 0) return false
     const { revision } = stateOf(snapshot())
     const result = await bridge.designer.refresh({ sessionId, revision }).catch(asRefusal)
     return result.ok && result.isKeptByOtherWindow === true
@@ -252,13 +259,12 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
 
   async function close(uri: string, session: DesignerPanelSession) {
     await session.whenIdle()
-    const hasRefusedText = () => session.refusedValues().length > 0
-    if (hasRefusedText() || (session.isUnsaved() && !(await isKeptByOtherWindow(session)))) {
+    if (session.isUnsaved() && !(await isKeptByOtherWindow(session))) {
       const answer = await askAboutChanges(fileBaseName(session.relPath))
       if (answer === 'cancel') return
       if (answer === 'save') {
         const isSaved = await session.save({ restoreFile: true })
-        if (!isSaved || session.isUnsaved() || hasRefusedText()) return
+        if (!isSaved || session.isUnsaved()) return
       }
     }
     await bridge.designer.close({ sessionId: session.sessionId })

@@ -25,7 +25,7 @@ export interface DesignerPanelSession {
   update(snapshot: DesignerSnapshot): void
   /** Whether a request is queued or under way. */
   isBusy(): boolean
-  /** Whether the session has unsaved edits, or may have once its requests have finished. */
+  /** Whether the session has unsaved edits or refused texts, or may have once its requests have finished. */
   isUnsaved(): boolean
   /** Why the file can't be written, for example because it was deleted. */
   conflict: string | undefined
@@ -75,14 +75,19 @@ export interface SessionHost {
   onSettled(outcome: Outcome): void
 }
 
-export function createPanelSession(opened: OpenedDesigner, host: SessionHost): DesignerPanelSession {
+/** `knownRefusals` are the refused values of the session that this one replaces. */
+export function createPanelSession(
+  opened: OpenedDesigner,
+  host: SessionHost,
+  knownRefusals: readonly RefusedValue[] = [],
+): DesignerPanelSession {
   const { sessionId, relPath, kind, name } = opened
   const shown = bridge.asShown()
   let snapshot: DesignerSnapshot = opened
   const runInOrder = createTaskQueue()
   let pending = 0
   let version = 0
-  let refusedValues: RefusedValue[] = []
+  let refusedValues = knownRefusals
 
   const session: DesignerPanelSession = {
     sessionId,
@@ -96,7 +101,7 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
       snapshot = current
     },
     isBusy: () => pending > 0,
-    isUnsaved: () => pending > 0 || stateOf(snapshot).dirty,
+    isUnsaved: () => pending > 0 || stateOf(snapshot).dirty || session.refusedValues().length > 0,
     refusedValues() {
       const { nodeIds } = stateOf(snapshot)
       return refusedValues.filter(({ nodeId }) => nodeIds.includes(nodeId))
@@ -152,7 +157,10 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
       const message = outcome.failure?.reason
       removeRefused(nodeId, propertyKey)
       if (message)
-        refusedValues.push({ severity: 'error', code: 'edit', message, nodeId, propertyKey, value })
+        refusedValues = [
+          ...refusedValues,
+          { severity: 'error', code: 'edit', message, nodeId, propertyKey, value },
+        ]
     }
     // A container that the node needs comes before it.
     return intent.kind === 'add-node' ? { ...outcome, addedNodeId: newNodeIds().at(-1) } : outcome
