@@ -2,24 +2,23 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import { baseEditorOptions } from './editor-appearance'
 import type { CodeEditor, TextModel } from './editor-types'
 
-/** Lines up to this length are always drawn in full. */
+/** How much of each line is always drawn. */
 const LONG_LINE = 1000
-/** Drawing more characters than this at once, or the guides of their brackets, makes every step noticeably slow. */
+/** Drawing more characters than this in long lines, or the guides of their brackets, makes every step noticeably slow. */
 const MAX_DRAWN = 20_000
 /** As many lines as a window usually shows. */
 const VISIBLE_LINES = 50
 /** Monaco's own limit for each line. */
 const MAX_DRAWN_LINE = 10_000
 
-/** How much of each line is drawn, in documents that can show too much text in long lines at once. */
-const drawnLengths = new WeakMap<TextModel, number>()
+/** The documents that can show too much text in long lines at once. */
+const limited = new WeakSet<TextModel>()
 
 /** Finds out whether a window can show too much text in long lines, now and after a paste. */
 export function measureLongLines(model: TextModel): void {
   const measure = () => {
-    const { characters, lines } = mostLongText(model.getLinesContent())
-    if (characters <= MAX_DRAWN) return
-    drawnLengths.set(model, Math.max(Math.floor(MAX_DRAWN / lines), LONG_LINE))
+    if (mostLongText(model.getLinesContent()) <= MAX_DRAWN) return
+    limited.add(model)
     model.updateOptions({
       bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false },
     })
@@ -35,11 +34,11 @@ export function limitLongLines(
 ): void {
   const update = () => {
     const model = editor.getModel()
-    const drawnLength = model && drawnLengths.get(model)
+    const isLimited = model !== null && limited.has(model)
     editor.updateOptions({
-      guides: { ...baseEditorOptions.guides, bracketPairs: !drawnLength },
-      matchBrackets: drawnLength ? 'never' : 'always',
-      stopRenderingLineAfter: drawnLength ?? MAX_DRAWN_LINE,
+      guides: { ...baseEditorOptions.guides, bracketPairs: !isLimited },
+      matchBrackets: isLimited ? 'never' : 'always',
+      stopRenderingLineAfter: isLimited ? LONG_LINE : MAX_DRAWN_LINE,
     })
   }
   editor.onDidChangeModel(update)
@@ -58,21 +57,14 @@ export function limitLongLines(
   })
 }
 
-/** Returns how many characters the long lines have that a window shows at once, where they have the most. */
-function mostLongText(content: string[]): { characters: number; lines: number } {
-  let most = { characters: 0, lines: 0 }
-  const shown = { characters: 0, lines: 0 }
-  const count = (line: string | undefined, sign: 1 | -1) => {
-    if (line === undefined || line.length <= LONG_LINE) return
-    shown.characters += sign * Math.min(line.length, MAX_DRAWN_LINE)
-    shown.lines += sign
-  }
-  for (const [index, line] of content.entries()) {
-    count(line, 1)
-    count(content[index - VISIBLE_LINES], -1)
-    if (shown.characters > most.characters) most = { ...shown }
-  }
-  return most
+/** Returns how many characters of long lines a window can show at once. */
+function mostLongText(content: string[]): number {
+  const drawnLengths = content.map(({ length }) => (length > LONG_LINE ? Math.min(length, MAX_DRAWN_LINE) : 0))
+  let shown = 0
+  return drawnLengths.reduce((most, length, index) => {
+    shown += length - (drawnLengths[index - VISIBLE_LINES] ?? 0)
+    return Math.max(most, shown)
+  }, 0)
 }
 
 function hasLongText({ changes }: Monaco.editor.IModelContentChangedEvent): boolean {
