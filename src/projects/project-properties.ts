@@ -50,6 +50,8 @@ export function createProjectProperties() {
   let shownId = ''
   /** The values last loaded or saved. A control that differs from them has an unsaved edit. */
   let baseline: Settings = readControls()
+  /** By project: edits that were unsaved when another window or another workspace folder changed the active project. */
+  const leftEdits = new Map<string, { typed: Settings; baseline: Settings }>()
 
   return {
     element,
@@ -76,8 +78,14 @@ export function createProjectProperties() {
 
   function show(project: ActiveProjectDetail | null, projectId: string, projectContext = context) {
     context = projectContext
-    const typed = readControls()
-    if (projectId !== shownId) baseline = typed
+    let typed = readControls()
+    if (projectId !== shownId) {
+      if (hasEdits()) leftEdits.set(shownId, { typed, baseline })
+      const left = leftEdits.get(projectId) ?? { typed, baseline: typed }
+      leftEdits.delete(projectId)
+      typed = left.typed
+      baseline = left.baseline
+    }
     shown = project
     shownId = projectId
     element.hidden = !project

@@ -125,6 +125,18 @@ test('another project is selected only after a question about typed properties',
   expect(await called('projects.setActive')).toEqual([['B.rnrproj']])
 })
 
+test('typed properties return with their project after another window has shown a different one', async () => {
+  const company = '[placeholder="e.g. usmf"]'
+  await click('.projects-props summary', 'Properties')
+  await page.type(company, 'dat')
+  const shown: string[] = []
+  for (const relPath of ['B.rnrproj', PROJECT]) {
+    await change(projectsState(elements, { relPath, company: relPath === PROJECT ? '' : 'usmf' }))
+    shown.push(await page.$eval(company, (input) => (input as HTMLInputElement).value))
+  }
+  expect(shown).toEqual(['usmf', 'dat'])
+})
+
 test('unresolved rows follow the index, which keeps pending folders; a project change drops them', async () => {
   await click('.projects-tree', '', 'contextmenu')
   await choose('New Folder…')
