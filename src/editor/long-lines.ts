@@ -59,7 +59,9 @@ export function limitLongLines(
 
 /** Returns how many characters of long lines a window can show at once. */
 function mostLongText(content: string[]): number {
-  const drawnLengths = content.map(({ length }) => (length > LONG_LINE ? Math.min(length, MAX_DRAWN_LINE) : 0))
+  const drawnLengths = content.map(({ length }) =>
+    length > LONG_LINE ? Math.min(length, MAX_DRAWN_LINE) : 0,
+  )
   let shown = 0
   return drawnLengths.reduce((most, length, index) => {
     shown += length - (drawnLengths[index - VISIBLE_LINES] ?? 0)

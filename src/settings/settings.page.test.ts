@@ -102,6 +102,12 @@ test('Escape stores no half-typed text, and asks about JSON that is not applied'
   expect([await isOpen('ux6-settings-overlay'), await writes()]).toEqual([false, []])
 })
 
+test('a click beside the dialog stores the typed text', async () => {
+  await page.type(control('author'), 'ka')
+  await page.mouse.click(2, 2)
+  expect([await page.$('#ux6-settings-overlay'), await writes()]).toEqual([null, [['author', 'kaAnn']]])
+})
+
 test('a push waits while the user types, and a value of the wrong type is pointed out', async () => {
   await page.type(control('options'), '[1')
   await page.evaluate(() => push('settings.onChanged', snapshotOf({ author: 'Bo', autoSave: 'yes' })))

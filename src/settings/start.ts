@@ -41,6 +41,11 @@ export function startSettings({
       canClose: view.mayClose,
       onClose: view.destroy,
     })
+    // A click beside the dialog leaves the field, like one on the "×", and so stores its text. Only Escape restores it.
+    const { overlay } = dialog.parts
+    const leaveField = ({ target }: MouseEvent) =>
+      target === overlay && document.activeElement instanceof HTMLElement && document.activeElement.blur()
+    overlay.addEventListener('mousedown', leaveField, { capture: true })
   }
 
   function openFile(path: string) {
