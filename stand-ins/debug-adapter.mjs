@@ -39,7 +39,7 @@ let line = 0
 let seq = 0
 let timer
 let isInitialized = false
-/** After a pause, the program stands in code whose file doesn't exist. */
+/** After a pause, the program is in code whose file doesn't exist. */
 let isInKernel = false
 let respondToLaunch
 

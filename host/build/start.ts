@@ -175,7 +175,7 @@ export function startBuildService(
   rootSwitch.addStep(() => {
     if (!builtFolder) return
     broadcastState(shownState(service.getState()))
-    // Nobody has followed the files in the folder while another one was open.
+    // The files in the folder weren't followed while another one was open.
     void refreshFindings().catch(reportUnexpected)
   })
 

@@ -85,7 +85,7 @@ export function createMetadataFiles({
     return new Error(`${describeLoss(path)}; read the element again before you change it`)
   }
 
-  /** Says what has become of a file that no longer exists. */
+  /** Returns what has happened to a file that no longer exists. */
   function describeLoss(path: string) {
     const newPath = renamedTo(path)
     return `${basename(path)} was ${newPath ? `renamed to ${basename(newPath)}` : 'renamed or deleted'} meanwhile`

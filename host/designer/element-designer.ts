@@ -19,7 +19,7 @@ export interface EngineDesigner {
   inspector(nodeId: string): DesignerInspector | null
   rawXml(nodeId: string): DesignerResult<string>
   serialize(): SaveResult | Promise<SaveResult>
-  /** Call it when the index may know more than at the last edit. Returns whether the warnings are others now. */
+  /** Call it when the index may know more than at the last edit. Returns whether the warnings have changed. */
   recheck(): Promise<boolean>
   snapshot(history: DesignerHistoryState): DesignerSnapshot
   /** The snapshot, with what the page needs only once. */

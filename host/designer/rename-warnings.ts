@@ -49,7 +49,7 @@ export function createRenameWarnings(
     /** Call it after each edit that can rename or delete a part, and before a save. Incomplete answers are asked again. */
     lookUp,
     issues,
-    /** Asks incomplete answers again. Returns whether the warnings are others now. */
+    /** Asks incomplete answers again. Returns whether the warnings have changed. */
     async recheck(): Promise<boolean> {
       const before = issues()
       await lookUp()

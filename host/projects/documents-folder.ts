@@ -11,7 +11,7 @@ const TIMEOUT_MS = 10_000
 
 let onWindows: Promise<string> | undefined
 
-/** Returns the user's documents folder. Windows knows where it is: often in OneDrive, or on another drive. */
+/** Returns the user's documents folder. On Windows it is often in OneDrive, or on another drive. */
 export async function documentsFolder(): Promise<string> {
   const usual = join(homedir(), 'Documents')
   if (process.platform !== 'win32') return usual

@@ -16,6 +16,6 @@ export function isWholePath(path: string): boolean {
   return /^(?:[a-z]:[\\/]|\\\\|\/)/i.test(path)
 }
 
-/** What to answer to a relative path. */
+/** The message that refuses a relative path. */
 export const needsWholePath = (path: string) =>
   `“${path.trim()}” isn't a whole path — type it from the drive or the root`

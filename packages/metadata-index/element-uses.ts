@@ -26,7 +26,7 @@ export function findElementUses(index: IndexHandle, type: string, name: string):
   })
 }
 
-/** Returns a function that tells whether code names the element, and not a variable, field or method of that name. */
+/** Returns a function that reports whether code names the element, and not a variable, field or method of that name. */
 function codeMatcher(type: string, name: string): (code: string) => boolean {
   const anywhere = new RegExp(
     [

@@ -267,7 +267,7 @@ export function createDebugController(
     const uri = pathToFileUri(await opener.documentPath(shown.path))
     if (!isCurrent()) return
     const line = program.toPresent(uri, shown)
-    // The next letters would end up in the file that it opens.
+    // What is typed next would end up in the file that it opens.
     if (hasTyped && document.hasFocus()) showToast(`stopped in ${fileBaseName(uri)}, line ${line}`)
     else if (isFollowing) {
       await opener.openLocation(uri, line, shown.column, false)

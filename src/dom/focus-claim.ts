@@ -94,7 +94,7 @@ export function focusedByUser(): Element | null {
 
 /** Types as the keyboard would, so that Enter sends a prompt or runs a command. */
 function typeIntoFocused(text: string) {
-  // A list would take the letters as a search, and open what it finds.
+  // A list would search for the text, and open what it finds.
   if (!isTextField(document.activeElement)) return
   for (const part of text.split(/(\n)/)) {
     if (part === '') continue

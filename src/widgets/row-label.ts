@@ -4,7 +4,7 @@ import { rowText } from '../dom/shown-text'
 const END_LENGTH = 14
 /** For the names of an element and its member, which share a row. */
 const SHORT_END_LENGTH = 10
-/** Many names have this end. It tells none of them from the others. */
+/** Many names end like this, so it doesn't distinguish them. */
 const COMMON_END = /(?:[._]?Extension)?(?:\.\w{2,5})?$/i
 /** How much of the name before its common end a narrow row shows. */
 const DISTINCT_LENGTH = 9
