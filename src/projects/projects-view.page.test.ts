@@ -177,7 +177,7 @@ test('elements can be renamed, except in a UDE environment and those of a Micros
   // The name can be corrected.
   expect(await texts('.dialog .status-line')).toEqual(['name taken'])
   await click('#projects-prompt-overlay button', 'Cancel')
-  await click('#discard-overlay button', 'Discard')
+  expect(await texts('.dialog')).toEqual([])
 
   await answer('env.active', { kind: 'ude', name: 'cloud' } as UdeProfile)
   await openMenu('Car')

@@ -82,6 +82,8 @@ function ask(
       buttons: [okButton, formButton(cancelLabel, { ...cancelProps, onclick: () => dialog.requestClose() })],
       submitOnEnter: true,
       hasStatusLine: submit !== undefined,
+      // One line is typed again faster than a question about it is answered.
+      canClose: () => true,
       onClose: () => resolve(isAccepted),
     })
   })
