@@ -24,4 +24,6 @@ test('a new toast replaces the old one, and the hook receives each, even if it t
   expect(await page.$$eval('.xpp-toast', (toasts) => toasts.map(({ textContent }) => textContent))).toEqual([
     '<b>not</b> saved',
   ])
+  await page.click('.xpp-toast')
+  expect(await page.$('.xpp-toast')).toBeNull()
 })
