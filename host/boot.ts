@@ -84,7 +84,8 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   const windows = createWorkbenchWindows(host, { splash })
 
   splash.open()
-  const notices = await repairFiles(host)
+  const repairs = await repairFiles(host)
+  const { notices } = repairs
   splash.showStatus('Resolving metadata root…')
   const metadataRoot = await resolveCurrentMetadataRoot(host.settings)
   host.openContext.replace({ metadata: metadataRoot })
@@ -134,7 +135,8 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     getAotRoot,
     reindexFiles,
     onSaved: (path) => followFiles({ changed: [path] }),
-    notices,
+    repairs,
+    reportFileChanges: (changes) => reportFileChanges(changes),
   })
   const menu = startMenuService(host, {
     workspace,
@@ -176,6 +178,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
         designers.followRename(renamed)
         workspace.followRename(renamed)
         chat.followRename(renamed)
+        breakpoints.followRename(renamed)
         unsavedTexts.followRename(renamed, (...names) => host.runTextTask('renameElement', ...names))
       }
       followFiles(changes)
@@ -198,7 +201,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   firstIndexRun.finally(startFollowing).catch(() => {})
   const designers = startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts })
   startTerminalService(host, { getAotRoot })
-  startDebugService(host, {
+  const breakpoints = startDebugService(host, {
     updateDebugMenuState: menu.updateDebugMenuState,
     getAotRoot,
     unsavedDocuments,
@@ -228,6 +231,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     activeProjectPath: () => projects.getActiveProjectFile()?.absPath ?? null,
     findOtherModelCopy: projects.findOtherModelCopy,
     reportFileChanges,
+    unsavedTextsSettled: unsavedTexts.settled,
   })
   startProjectBuildService(host, {
     getAotRoot,

@@ -33,6 +33,17 @@ test('entries are sanitized, stored under canonical keys, and survive a restart'
   })
 })
 
+test('the breakpoints of a renamed file or folder are stored under the new name', () => {
+  const store = openStore()
+  const at = (line: number) => [{ id: `${line}`, line, enabled: true }]
+  store.replaceAll({ files: { 'file:///Old/a.xml': at(1), 'file:///Older/b.xml': at(2) } })
+  store.followRename({ from: '/Old', to: '/New' })
+  expect(openStore(store.folder).snapshot().files).toEqual({
+    'file:///New/a.xml': at(1),
+    'file:///Older/b.xml': at(2),
+  })
+})
+
 test('a payload is truncated to the limits, and one of the wrong shape changes nothing', () => {
   const store = openStore()
   const files = Array.from({ length: 2001 }, (_, n) => [`file:///${n}`, Array(n ? 1 : 600).fill({ line: 1 })])

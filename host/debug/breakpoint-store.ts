@@ -3,6 +3,7 @@ import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
+import { type RenamedPath, uriAfterRename } from '../explorer/renamed-path'
 import type { BreakpointsSnapshot, StoredBreakpoint } from './channels'
 
 const BREAKPOINTS_STORE_VERSION = 1
@@ -10,6 +11,8 @@ const MAX_FILES = 2000
 const MAX_BREAKPOINTS_PER_FILE = 500
 const MAX_TEXT_FIELD = 2000
 const MAX_ID_LENGTH = 128
+
+export type BreakpointStore = ReturnType<typeof createBreakpointStore>
 
 /** Keeps the breakpoints across restarts. A file that can't be read or written is logged and never fatal. */
 export function createBreakpointStore(path: string, log: (line: string) => void) {
@@ -24,13 +27,25 @@ export function createBreakpointStore(path: string, log: (line: string) => void)
       if (!isRecord(payload)) return refuse('breakpoints payload must be an object')
       if (!isRecord(payload.files)) return refuse('breakpoints payload must carry a files record')
       files = sanitizeFiles(payload.files, MAX_FILES)
-      try {
-        file.writeSync(snapshot())
-      } catch (error) {
-        log(`[breakpoints] save failed: ${messageOf(error)}`)
-      }
+      save()
       return { ok: true as const }
     },
+
+    /** The pages do the same a little later, and may end before that. */
+    followRename(renamed: RenamedPath) {
+      const moved = [...files].map(([uri, list]) => [uriAfterRename(renamed, uri) ?? uri, list] as const)
+      if (moved.every(([uri]) => files.has(uri))) return
+      files = new Map(moved)
+      save()
+    },
+  }
+
+  function save() {
+    try {
+      file.writeSync(snapshot())
+    } catch (error) {
+      log(`[breakpoints] save failed: ${messageOf(error)}`)
+    }
   }
 
   function snapshot(): BreakpointsSnapshot {

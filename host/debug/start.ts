@@ -5,7 +5,7 @@ import { type MissingChanges, packageOfPath } from '../build/missing-changes'
 import { relativeToMetadataRoot } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import { resolveAdapterSpec } from './adapter-spec'
-import { createBreakpointStore } from './breakpoint-store'
+import { type BreakpointStore, createBreakpointStore } from './breakpoint-store'
 import type { DebugStateSnapshot } from './channels'
 import { createDebugSessionService } from './debug-session-service'
 import { createEventBatcher } from './event-batcher'
@@ -21,11 +21,11 @@ interface Dependencies {
   missingChanges: Pick<MissingChanges, 'describeUnbuilt'>
 }
 
-/** Starts the breakpoint store and the debug session service. */
+/** Starts the breakpoint store, which is returned, and the debug session service. */
 export function startDebugService(
   { shell, router, status, log, operations }: HostContext,
   { updateDebugMenuState, getAotRoot, unsavedDocuments, saveDocuments, missingChanges }: Dependencies,
-): void {
+): Pick<BreakpointStore, 'followRename'> {
   const logLine = (line: string) => status.logLine('debug', line)
 
   const breakpoints = createBreakpointStore(join(shell.dataFolder, 'breakpoints.json'), logLine)
@@ -64,4 +64,5 @@ export function startDebugService(
     return missingChanges.describeUnbuilt([...new Set(packages)])
   })
   shell.onWillQuit(service.shutDown)
+  return breakpoints
 }

@@ -58,11 +58,14 @@ test.each([
   ['everything', AFTER],
 ])('a rename that was killed after it had written %s is completed', async (_what, files) => {
   const root = tempFolder(BEFORE)
-  const restore = await interrupt(root, renameIn(root))
+  const renamed = { from: join(root, 'AxClass/Foo.xml'), to: join(root, 'AxClass/Bar.xml') }
+  const restore = await interrupt(root, { ...renameIn(root), renamed })
   restore(files)
-  expect(await finishInterruptedOperations()).toEqual([
+  const onRenamed = vi.fn()
+  expect(await finishInterruptedOperations(onRenamed)).toEqual([
     'Renaming Foo to Bar was interrupted; it is complete now.',
   ])
+  expect(onRenamed.mock.calls).toEqual([[renamed]])
   expect(readFiles(root)).toEqual(AFTER)
   expect(await finishInterruptedOperations()).toEqual([])
 })

@@ -6,6 +6,7 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { FolderChange } from '../explorer/channels'
 import type { ChangeFiles } from './change-files'
 import { createFiles } from './create-files'
 import { recoveryFolder } from './recovery-folder'
@@ -25,7 +26,11 @@ export interface FileOperation {
   decisiveStep?: DecisiveStep
   /** These follow the decisive step. One that can't be written, or whose file has changed, is skipped. */
   updates?: FileUpdate[]
+  /** Set if the operation renames a file. If it is interrupted, the next start reports the rename again. */
+  renamed?: Renamed
 }
+
+export type Renamed = NonNullable<FolderChange['renamed']>
 
 type DecisiveStep =
   | { kind: 'create-folder'; path: string }
@@ -44,8 +49,8 @@ interface SingleStep {
 interface Options {
   /** Moves a file to the recycle bin, for a step of that kind. */
   recycle?(path: string): Promise<void>
-  /** Called after the decisive step, before the updates. */
-  onDecided?(): void
+  /** Called after the decisive step, before the updates. The operation doesn't end before a promise that this returns. */
+  onDecided?(): unknown
   /** Runs the updates. Only an operation with a recycle step needs it; any other runs inside it as a whole. */
   changeFiles?: ChangeFiles
 }
@@ -80,7 +85,7 @@ export async function runFileOperation(
       if (decisiveStep?.kind === 'recycle') await recycle?.(decisiveStep.path)
       else if (decisiveStep) await takeStep(decisiveStep)
     })
-    onDecided?.()
+    const followed = onDecided?.()
     const skipped: SkippedUpdate[] = []
     // Saves wait for this, so the files are written at the same time.
     await changeFiles(() =>
@@ -90,6 +95,7 @@ export async function runFileOperation(
         ),
       ),
     )
+    await followed
     return skipped
   } finally {
     retireFile(journalPath)
@@ -132,9 +138,12 @@ async function writeJournal(operation: FileOperation): Promise<string> {
 
 /**
  * Completes the operations that a killed process left, or takes them back if that is impossible. Returns a sentence
- * for the user about each. Run it before anything else reads or changes the files.
+ * for the user about each. Run it before anything else reads or changes the files. What is stored by path may not have
+ * followed the files that are passed to `onRenamed`.
  */
-export async function finishInterruptedOperations(): Promise<string[]> {
+export async function finishInterruptedOperations(
+  onRenamed: (renamed: Renamed) => void = () => {},
+): Promise<string[]> {
   void removeAbandonedFiles(recoveryFolder())
   const notices: string[] = []
   for (const path of await listUnretired(recoveryFolder(), JOURNAL_NAME)) {
@@ -145,6 +154,8 @@ export async function finishInterruptedOperations(): Promise<string[]> {
         continue
       }
       const outcome = await resume(journal)
+      const { renamed } = journal
+      if (renamed && existsSync(renamed.to) && !existsSync(renamed.from)) onRenamed(renamed)
       notices.push(
         `${journal.name} was interrupted; ${outcome ?? 'it is completed once the disk has space'}.`,
       )

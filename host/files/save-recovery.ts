@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { requireString } from '../bridge/arguments'
-import { finishInterruptedOperations } from '../disk/file-operation'
+import { finishInterruptedOperations, type Renamed } from '../disk/file-operation'
 import { setRecoveryFolder } from '../disk/recovery-folder'
 import { findInterruptedWrites } from '../disk/write-in-place'
 import type { HostContext } from '../host-context'
@@ -11,22 +11,28 @@ import { whenPageIsGone } from '../shell/when-page-is-gone'
 import type { TextReplacement } from './channels'
 import { createUnsavedTexts, type UnsavedTexts } from './unsaved-texts'
 
-/**
- * Completes what a killed process left half done, and returns a sentence for the user about each operation. Call it
- * before the services start, because they read the same files.
- */
+/** What the start has repaired. */
+export interface Repairs {
+  /** A sentence for the user about each operation. */
+  notices: string[]
+  /** The renames that were interrupted. What is stored by path still has to follow them. */
+  renamed: Renamed[]
+}
+
+/** Completes what a killed process left half done. Call it before the services start, because they read the same files. */
 export async function repairFiles({
   shell,
   status,
-}: Pick<HostContext, 'shell' | 'status'>): Promise<string[]> {
+}: Pick<HostContext, 'shell' | 'status'>): Promise<Repairs> {
   useRecoveryFolder(shell)
+  const renamed: Renamed[] = []
   try {
-    const repairs = await finishInterruptedOperations()
-    for (const repair of repairs) status.logLine('aot', repair)
-    return repairs
+    const notices = await finishInterruptedOperations((file) => renamed.push(file))
+    for (const notice of notices) status.logLine('aot', notice)
+    return { notices, renamed }
   } catch (error) {
     reportUnexpected(error)
-    return []
+    return { notices: [], renamed }
   }
 }
 
@@ -36,7 +42,8 @@ export async function repairFiles({
  */
 export function startSaveRecovery(
   { shell, router, status, selfTest }: Pick<HostContext, 'shell' | 'router' | 'status' | 'selfTest'>,
-  notices: string[],
+  { notices, renamed }: Repairs,
+  reportRename: (renamed: Renamed) => void,
 ): UnsavedTexts<ShellWindow> {
   const folder = useRecoveryFolder(shell)
   logInterruptedSaves().catch(reportUnexpected)
@@ -59,12 +66,22 @@ export function startSaveRecovery(
       unsavedTexts.release(from)
     })
     // The self-test expects an empty workbench. What is left waits for the next ordinary start.
-    const texts = selfTest ? [] : await unsavedTexts.adopt(from)
+    const texts = selfTest ? [] : await adoptTexts(from)
     if (isGone) unsavedTexts.release(from)
     return { texts, notices: notices.splice(0) }
   })
   shell.onWillQuit(unsavedTexts.settled)
   return unsavedTexts
+
+  async function adoptTexts(page: ShellWindow) {
+    const texts = await unsavedTexts.adopt(page)
+    if (renamed.length === 0) return texts
+    // By now, the page can follow a rename, too.
+    renamed.splice(0).forEach(reportRename)
+    await unsavedTexts.settled()
+    unsavedTexts.release(page)
+    return unsavedTexts.adopt(page)
+  }
 
   async function logInterruptedSaves() {
     for (const { target, backupFolder } of await findInterruptedWrites(folder)) {

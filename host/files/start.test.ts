@@ -18,6 +18,7 @@ function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> 
     getAotRoot: () => join(root, 'AOT/'),
     reindexFiles,
     onSaved() {},
+    reportFileChanges() {},
   })
   const save = (path: string, ...args: unknown[]) =>
     host.request('file:save', fsPathToCanonicalUri(join(root, path)), ...args)

@@ -6,6 +6,7 @@ import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type
 import { requireString } from '../bridge/arguments'
 import { relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
+import type { ReportFileChanges } from '../explorer/report-file-changes'
 import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -14,7 +15,7 @@ import type { ConfirmQuestion } from './channels'
 import { findDocumentPath } from './document-path'
 import { guardUnsavedText } from './leave-guard'
 import { findOverwritingOwner } from './overwriting-owner'
-import { startSaveRecovery } from './save-recovery'
+import { type Repairs, startSaveRecovery } from './save-recovery'
 import { pathOfFileUri, saveText } from './save-text'
 import type { UnsavedTexts } from './unsaved-texts'
 
@@ -26,8 +27,9 @@ interface Dependencies {
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
   /** Called after every save, with the absolute path. */
   onSaved(path: string): void
-  /** What the first page tells the user, such as what the start had to repair. */
-  notices?: string[]
+  /** The first page shows the notices. */
+  repairs?: Repairs
+  reportFileChanges: ReportFileChanges
 }
 
 /**
@@ -46,11 +48,18 @@ const OPEN_FILTERS = [
 /** Handles reading and saving documents, the file dialogs and Auto Save. */
 export function startFilesService(
   host: HostContext,
-  { getCurrentWorkspace, getAotRoot, reindexFiles, onSaved, notices = [] }: Dependencies,
+  {
+    getCurrentWorkspace,
+    getAotRoot,
+    reindexFiles,
+    onSaved,
+    repairs = { notices: [], renamed: [] },
+    reportFileChanges,
+  }: Dependencies,
 ): { autoSave: AutoSave; unsavedTexts: UnsavedTexts<ShellWindow> } {
   const { shell, router, status, changeFiles, selfTest } = host
   const autoSave = createAutoSave(host)
-  const unsavedTexts = startSaveRecovery(host, notices)
+  const unsavedTexts = startSaveRecovery(host, repairs, (renamed) => reportFileChanges({ renamed }))
   if (!selfTest) guardUnsavedText(shell, unsavedTexts)
 
   router.handle('file:save', async (_from, uri, text, expectedHash, isDeleted) => {

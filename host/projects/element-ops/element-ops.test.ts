@@ -102,6 +102,7 @@ function setUp(
     reindexAll: async () => {},
     changeFiles: createFileChangeLock(),
     runTextTask: runInThisThread,
+    unsavedTextsSettled: async () => {},
     log() {},
     ...spies,
     ...overrides,

@@ -38,6 +38,8 @@ export interface ElementOpsDependencies extends GateDependencies, RewriteDepende
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAll(): Promise<unknown>
   reportFileChanges: ReportFileChanges
+  /** Resolves when the unsaved texts of a renamed file are stored under its new name. */
+  unsavedTextsSettled(): Promise<unknown>
   broadcast: Router['broadcast']
 }
 
@@ -102,28 +104,29 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
           `the XML <Name> rewrite was refused (${messageOf(error)}) — the file was left untouched`,
         )
       }
+      const renamed = {
+        from: absPath,
+        to: target,
+        element: {
+          oldName: element.name,
+          newName,
+          oldHash: textHash(stripByteOrderMark(text)),
+          newHash: textHash(stripByteOrderMark(content)),
+        },
+      }
       let projects: ChangedProjects
       try {
         projects = await changeWithProjects(element.name, await planRewrites(), {
           name: `Renaming ${element.name} to ${newName}`,
           create: [{ path: target, content }],
           decisiveStep: { kind: 'remove', path: absPath, oldText: text },
+          renamed,
           onDecided() {
             deps.log(`renamed ${relPath} to ${newPath}`)
             logIndexFailure(deps.reindexFiles([newPath]))
             logIndexFailure(deps.reindexAll())
-            deps.reportFileChanges({
-              renamed: {
-                from: absPath,
-                to: target,
-                element: {
-                  oldName: element.name,
-                  newName,
-                  oldHash: textHash(stripByteOrderMark(text)),
-                  newHash: textHash(stripByteOrderMark(content)),
-                },
-              },
-            })
+            deps.reportFileChanges({ renamed })
+            return deps.unsavedTextsSettled()
           },
         })
       } catch (error) {
@@ -179,7 +182,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
   async function changeWithProjects(
     name: string,
     { rewrites, unchangedIn }: ProjectRewritePlan,
-    { onDecided, ...operation }: FileOperation & { onDecided(): void },
+    { onDecided, ...operation }: FileOperation & { onDecided(): unknown },
   ): Promise<ChangedProjects> {
     const { changeFiles } = deps
     const skipped = await runFileOperation(

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../../aot/aot-service'
 import type { HostContext } from '../../host-context'
@@ -6,12 +7,19 @@ import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
   extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles' | 'reindexAot'>,
-    Pick<ElementOpsDependencies, 'activeProjectPath' | 'findOtherModelCopy' | 'reportFileChanges'> {
+    Pick<
+      ElementOpsDependencies,
+      'activeProjectPath' | 'findOtherModelCopy' | 'reportFileChanges' | 'unsavedTextsSettled'
+    > {
   getCurrentWorkspace(): { root: string | null }
 }
 
 const UNAVAILABLE_UNDER_UDE =
   'element rename/delete targets the local packages store — unavailable under a UDE environment profile'
+
+/** How long a rename waits for the index to follow the latest changes. The first indexing takes much longer. */
+const INDEX_WAIT_MS = 2000
+const INDEX_CHECK_MS = 100
 
 /** Serves the renaming and deletion of elements. The XML library and the X++ parser load on first use. */
 export function startElementOpsService(
@@ -37,18 +45,28 @@ export function startElementOpsService(
         mutationUnavailable: () =>
           openContext.current().environment.kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
         findNamesake: (wanted) => findNamesake(deps, wanted),
-        findUses: (element) => deps.aotIndexRequest('elementUses', element),
+        findUses,
         trash: shell.moveToRecycleBin,
         reindexFiles: deps.reindexFiles,
         reindexAll: deps.reindexAot,
         changeFiles,
         runTextTask,
         reportFileChanges: deps.reportFileChanges,
+        unsavedTextsSettled: deps.unsavedTextsSettled,
         broadcast: router.broadcast,
         log: (line) => status.logLine('aot', line),
       }),
     )
     return ops
+  }
+
+  async function findUses(element: { type: string; name: string }) {
+    const deadline = Date.now() + INDEX_WAIT_MS
+    for (;;) {
+      const found = await deps.aotIndexRequest('elementUses', element)
+      if (!found.partial || Date.now() >= deadline) return found
+      await sleep(INDEX_CHECK_MS)
+    }
   }
 
   router.handle('projects:renameElement', (_from, request) => {
