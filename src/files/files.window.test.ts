@@ -87,10 +87,13 @@ test('Ctrl+R reloads a window with open tabs only after a question', async () =>
   const { page } = await openFoo()
   await pressWithControl(page, 's')
   await page.waitForFunction(() => !document.title.startsWith('●'))
+  // Visual Studio renames with this key, pressed twice. The new name must not answer the question.
   await pressWithControl(page, 'r')
   await page.waitForSelector(DIALOG)
-  // The default button keeps the window as it is, for those who go on typing.
-  await page.keyboard.press('Enter')
+  await page.keyboard.type('new name\n')
+  expect(await page.$(DIALOG)).not.toBeNull()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Escape')
   await page.waitForSelector(DIALOG, { hidden: true })
   expect(await tabsOf(page)).toEqual(['Foo.xml'])
 
