@@ -6,7 +6,7 @@ import { listModels, streamChatCompletion } from '@tarn-forge/kimi-client'
 import type { AotService } from '../aot/aot-service'
 import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import { describeChange } from '../environment/open-context'
-import type { RenamedPath } from '../explorer/renamed-path'
+import type { Renamed } from '../explorer/channels'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
@@ -33,7 +33,7 @@ interface Dependencies extends Omit<ToolContextDeps, 'runTextTask'> {
 export function startChatService(
   host: HostContext,
   { aot, projects, buildRun, cancelBuild, omitPrebuilt, reportFileChanges, unsavedTexts }: Dependencies,
-): { followRename(renamed: RenamedPath): void } {
+): { followRename(renamed: Renamed): void } {
   const { shell, router, openContext, log, operations } = host
   const logChat = (level: string, msg: string) => log.record({ level, channel: 'chat', msg })
   const warn = (msg: string) => logChat('warn', msg)

@@ -3,7 +3,8 @@ import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
-import { type RenamedPath, uriAfterRename } from '../explorer/renamed-path'
+import type { Renamed } from '../explorer/channels'
+import { uriAfterRename } from '../explorer/renamed-path'
 import type { BreakpointsSnapshot, StoredBreakpoint } from './channels'
 
 const BREAKPOINTS_STORE_VERSION = 1
@@ -32,7 +33,7 @@ export function createBreakpointStore(path: string, log: (line: string) => void)
     },
 
     /** The pages do the same a little later, and may end before that. */
-    followRename(renamed: RenamedPath) {
+    followRename(renamed: Renamed) {
       const moved = [...files].map(([uri, list]) => [uriAfterRename(renamed, uri) ?? uri, list] as const)
       if (moved.every(([uri]) => files.has(uri))) return
       files = new Map(moved)

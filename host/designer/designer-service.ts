@@ -10,7 +10,7 @@ import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
 import { readTextFile, stripByteOrderMark } from '../disk/text-file'
 import type { OpenContextStore } from '../environment/open-context'
-import type { FolderChange } from '../explorer/channels'
+import type { Renamed } from '../explorer/channels'
 import { pathAfterRename } from '../explorer/renamed-path'
 import type { UnsavedText, WrittenChange } from '../files/channels'
 import { saveText } from '../files/save-text'
@@ -252,7 +252,7 @@ export function createDesignerService(io: DesignerServiceIo) {
       }),
 
     /** Lets the sessions of a renamed file or folder save under the new name. Call it before anything else is saved. */
-    followRename(renamed: NonNullable<FolderChange['renamed']>) {
+    followRename(renamed: Renamed) {
       for (const entry of entries.values()) {
         const newPath = pathAfterRename(renamed, entry.absPath)
         if (newPath === null) continue

@@ -5,7 +5,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../aot/aot-service'
 import { builtFile } from '../app-folder'
-import type { FolderChange } from '../explorer/channels'
+import type { Renamed } from '../explorer/channels'
 import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -230,7 +230,7 @@ export function startDesignerService(
 
   return {
     /** Lets the open designers of a renamed file or folder save under the new name. */
-    followRename(renamed: NonNullable<FolderChange['renamed']>) {
+    followRename(renamed: Renamed) {
       loaded?.followRename(renamed)
       for (const sessionId of kept.keys()) keepSoon(sessionId)
     },

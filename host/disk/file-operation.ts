@@ -6,7 +6,7 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { FolderChange } from '../explorer/channels'
+import type { Renamed } from '../explorer/channels'
 import type { ChangeFiles } from './change-files'
 import { createFiles } from './create-files'
 import { recoveryFolder } from './recovery-folder'
@@ -29,8 +29,6 @@ export interface FileOperation {
   /** Set if the operation renames a file. If it is interrupted, the next start reports the rename again. */
   renamed?: Renamed
 }
-
-export type Renamed = NonNullable<FolderChange['renamed']>
 
 type DecisiveStep =
   | { kind: 'create-folder'; path: string }

@@ -22,8 +22,15 @@ export interface FolderChange {
   parent: string
   /** The name of the entry that was removed from the folder. */
   removed?: string
-  /** The old and new absolute paths of an entry that was renamed. */
-  renamed?: { from: string; to: string; element?: ElementRename }
+  renamed?: Renamed
+}
+
+/** The old and new absolute paths of a file or folder that was renamed. */
+export interface Renamed {
+  from: string
+  to: string
+  /** Set if an element was renamed with its file. */
+  element?: ElementRename
 }
 
 /** Renaming an element also changes the text of its file. */

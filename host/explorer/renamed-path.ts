@@ -1,21 +1,16 @@
 import { join } from 'node:path'
 import { canonicalUriToFsPath, fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { relativeInside } from '../disk/inside'
-
-/** The old and new absolute paths of a file or folder. */
-export interface RenamedPath {
-  from: string
-  to: string
-}
+import type { Renamed } from './channels'
 
 /** Returns the new path of what a rename has moved, or null for any other path. */
-export function pathAfterRename({ from, to }: RenamedPath, path: string): string | null {
+export function pathAfterRename({ from, to }: Renamed, path: string): string | null {
   const rest = relativeInside(from, path)
   return rest === null ? null : join(to, rest)
 }
 
 /** Like `pathAfterRename`, for file URIs. */
-export function uriAfterRename(renamed: RenamedPath, uri: string): string | null {
+export function uriAfterRename(renamed: Renamed, uri: string): string | null {
   const path = canonicalUriToFsPath(uri)
   const newPath = path && pathAfterRename(renamed, path)
   return newPath ? fsPathToCanonicalUri(newPath) : null

@@ -1,13 +1,13 @@
 import { basename, dirname, sep } from 'node:path'
 import { relativeInside } from '../disk/inside'
-import type { FolderChange } from './channels'
+import type { FolderChange, Renamed } from './channels'
 
 /** Changes of files and folders on disk. All paths are absolute, and may be outside the browse root. */
 export interface FileChanges {
   /** What was created or written. For a folder, anything inside may have changed. */
   changed?: string[]
   removed?: string[]
-  renamed?: FolderChange['renamed']
+  renamed?: Renamed
 }
 
 /**

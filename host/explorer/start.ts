@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import { toErrorResult } from '@tarn-forge/common/ipc-result'
 import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
+import type { Renamed } from './channels'
 import { createFsOps } from './fs-ops'
 import { createFileChangeReporter, type FileChanges, type ReportFileChanges } from './report-file-changes'
 
@@ -78,7 +79,7 @@ export function startExplorerService(
 }
 
 /** Returns the names that a renamed file or folder has outside a linked package, under which it can be open, too. */
-function realNames(renamed: NonNullable<FileChanges['renamed']>) {
+function realNames(renamed: Renamed) {
   const { from, to } = renamed
   try {
     const folder = realpathSync.native(dirname(to))

@@ -8,7 +8,7 @@ import { isRecord } from '@tarn-forge/common/type-guards'
 import { replaceFile } from '../disk/replace-file'
 import { listUnretired, retireFile } from '../disk/retire-file'
 import { readTextFile } from '../disk/text-file'
-import type { FolderChange } from '../explorer/channels'
+import type { Renamed } from '../explorer/channels'
 import { uriAfterRename } from '../explorer/renamed-path'
 import type { UnsavedEdits, UnsavedText } from './channels'
 
@@ -39,7 +39,7 @@ export interface UnsavedTexts<Page> {
    * Stores the texts of a renamed file or folder under the new name, and with it. The pages do the same a little later,
    * and may end before that.
    */
-  followRename(renamed: NonNullable<FolderChange['renamed']>, renameElement: RenameElement): void
+  followRename(renamed: Renamed, renameElement: RenameElement): void
   /** Resolves when everything so far is on disk. */
   settled(): Promise<unknown>
 }

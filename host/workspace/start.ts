@@ -4,7 +4,7 @@ import { failedWith } from '@tarn-forge/common/ipc-result'
 import type { RecentItem } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isGone } from '../disk/is-gone'
-import type { FolderChange } from '../explorer/channels'
+import type { Renamed } from '../explorer/channels'
 import { pathAfterRename } from '../explorer/renamed-path'
 import type { HostContext } from '../host-context'
 import type { SettingsEnvelope } from '../settings/envelope'
@@ -34,7 +34,7 @@ export interface WorkspaceService {
   addRecentItem(path: string, kind: RecentItem['kind']): WorkspaceChange
   clearAllRecentItems(): WorkspaceChange
   /** Lets the Open Recent list follow a renamed file or folder. */
-  followRename(renamed: NonNullable<FolderChange['renamed']>): void
+  followRename(renamed: Renamed): void
   /** Lets the user pick the folder, then opens it. */
   chooseWorkspaceFolder(
     over: ShellWindow,

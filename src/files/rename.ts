@@ -1,4 +1,4 @@
-import type { ElementRename, FolderChange } from '../../host/explorer/channels'
+import type { ElementRename, Renamed } from '../../host/explorer/channels'
 import { fileUriToPath, pathToFileUri } from '../editor/file-uri'
 
 /** A renamed file or folder. */
@@ -9,7 +9,7 @@ export interface Rename {
   element?: ElementRename
 }
 
-export function toRename({ from, to, element }: NonNullable<FolderChange['renamed']>): Rename {
+export function toRename({ from, to, element }: Renamed): Rename {
   const oldPath = fileUriToPath(pathToFileUri(from))!
   return {
     newUriOf(uri) {
