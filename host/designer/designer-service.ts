@@ -171,8 +171,7 @@ export function createDesignerService(io: DesignerServiceIo) {
         const { relPath, absPath, diskText: oldText } = entry
         const change = { uri: fsPathToCanonicalUri(absPath), oldText, newText: saved.xml }
         if (!io.fitsUnsavedText(change)) return refuse(typedMessage(relPath))
-        saveText(absPath, saved.xml, undefined, isRestored)
-        entry.diskText = saved.xml
+        entry.diskText = saveText(absPath, saved.xml, undefined, isRestored)
         io.onWritten(change)
         return undefined
       })

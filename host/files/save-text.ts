@@ -18,9 +18,9 @@ export function pathOfFileUri(uri: string): string {
 /**
  * Replaces the file's text and keeps its byte-order mark and its line ends. If `expectedHash` (the `textHash` of the
  * text that was last read) is given, the save is refused when the file has changed since. It is created again only with
- * `isDeleted`.
+ * `isDeleted`. Returns the text with the line ends that it has got.
  */
-export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): void {
+export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): string {
   const name = basename(fsPath)
   checkFileText(fsPath, text)
   const old = readTextIfExists(fsPath)
@@ -34,7 +34,9 @@ export function saveText(fsPath: string, text: string, expectedHash?: string, is
   // The folder may have been deleted with the file.
   if (old === null && isDeleted) mkdirSync(dirname(fsPath), { recursive: true })
   const mark = old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
-  replaceFileSync(fsPath, mark + withLineEndsOf(old ?? '', text))
+  const written = withLineEndsOf(old ?? '', text)
+  replaceFileSync(fsPath, mark + written)
+  return written
 }
 
 /**
