@@ -81,6 +81,18 @@ test.each<[string, SettingsEnvelope, object, object]>([
     },
   ],
   [
+    'a relative folder is reported',
+    { aotRoot: 'aot' },
+    {},
+    {
+      root: '/default',
+      source: 'default',
+      unavailableReason: expect.stringMatching(
+        /^the setting aotRoot: “aot” isn't a whole path.*; \/default is open$/,
+      ),
+    },
+  ],
+  [
     'an invalid profile is reported',
     { ...onLocal, environmentProfiles: [{ ...local, kind: 'x' }] },
     {},

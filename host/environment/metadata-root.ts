@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
+import { isWholePath, needsWholePath, pathFromEnvValue } from '@tarn-forge/common/typed-path'
 import { findPackagesFolders } from '../aot/find-packages-folder'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
@@ -90,9 +90,12 @@ async function findRoot(
     return found(root, 'default', reason)
   }
 
-  const legacyRoot = textSetting(settings, 'aotRoot')
-  const root = legacyRoot || defaultRoot()
-  return found(isProfileUnknown ? await unlessTaken(root) : root, legacyRoot ? 'legacy-setting' : 'default')
+  const named = textSetting(settings, 'aotRoot') ?? ''
+  const isUsable = isWholePath(named)
+  const usual = isUsable ? named : defaultRoot()
+  const root = isProfileUnknown ? await unlessTaken(usual) : usual
+  const reason = named && !isUsable ? `the setting aotRoot: ${needsWholePath(named)}; ${root} is open` : null
+  return found(root, isUsable ? 'legacy-setting' : 'default', reason)
 }
 
 /** Resolves the root from the current settings and environment variables. The search for UDE metadata takes a while. */
