@@ -20,7 +20,7 @@ test("the clean-up removes what the run wrote and keeps the user's file", async 
 
   const artifacts = noteScaffoldArtifacts(root)
   writeFileSync(join(classes, 'PaneHook_Extension.xml'), 'generated')
-  writeFileSync(join(classes, 'SalesFormLetter_Extension1.xml'), 'generated')
+  writeFileSync(join(classes, 'SalesFormLetter1_Extension.xml'), 'generated')
   await cleanupScaffoldFiles({ reindexAot }, artifacts)
 
   expect(readdirSync(classes)).toEqual(['SalesFormLetter_Extension.xml'])

@@ -8,21 +8,37 @@ import type { IndexStats } from '../aot/index-protocol'
 import type { SelfTestServices } from './context'
 import { check, printLine, printVerdicts, reportingErrors, type Verdict } from './verdict'
 
-interface ScaffoldArtifact {
+interface ScaffoldArtifact extends GeneratedFile {
   folder: string
-  /** Without ".xml". Where the user has an element of that name, the generated one gets a number, too. */
-  name: string
-  /** The files of that name before the run; they belong to the user. */
+  /** The files of such names before the run; they belong to the user. */
   existing: string[]
   folderExisted: boolean
 }
 
+export interface GeneratedFile {
+  type: string
+  name: string
+  /** Where the user has an element of that name, the generated one gets a number. */
+  pattern: RegExp
+}
+
+export const TABLE_EXTENSION: GeneratedFile = {
+  type: 'AxTableExtension',
+  name: 'SalesTable.Extension.xml',
+  pattern: /^SalesTable\.Extension\d*\.xml$/,
+}
+export const CLASS_EXTENSION: GeneratedFile = {
+  type: 'AxClass',
+  name: 'SalesFormLetter_Extension.xml',
+  pattern: /^SalesFormLetter\d*_Extension\.xml$/,
+}
+
 /** The files that the scaffold and Projects view checks generate. Later checks need them, so they stay until the end. */
-const SCAFFOLD_ARTIFACTS = [
-  ['AxTableExtension', 'SalesTable.Extension'],
-  ['AxClass', 'SalesFormLetter_Extension'],
-  ['AxClass', 'PaneHook_Extension'],
-] as const
+const SCAFFOLD_ARTIFACTS: GeneratedFile[] = [
+  TABLE_EXTENSION,
+  CLASS_EXTENSION,
+  { type: 'AxClass', name: 'PaneHook_Extension.xml', pattern: /^PaneHook_Extension\.xml$/ },
+]
 
 /** Opens the index of the start-up root again, as a second launch would. */
 export function runRelaunchSelfTest({ aot, bootRoot }: SelfTestServices): Promise<void> {
@@ -41,9 +57,14 @@ export function judgeRelaunch({ cached, elements, durationMs }: Partial<IndexSta
 
 /** Call this before the first check that generates a file. */
 export function noteScaffoldArtifacts(root: string): ScaffoldArtifact[] {
-  return SCAFFOLD_ARTIFACTS.map(([type, name]) => {
-    const folder = join(root, 'ApplicationSuite', 'Foundation', type)
-    return { folder, name, existing: listNumbered(folder, name), folderExisted: existsSync(folder) }
+  return SCAFFOLD_ARTIFACTS.map((file) => {
+    const folder = join(root, 'ApplicationSuite', 'Foundation', file.type)
+    return {
+      ...file,
+      folder,
+      existing: listMatching(folder, file.pattern),
+      folderExisted: existsSync(folder),
+    }
   })
 }
 
@@ -53,7 +74,7 @@ export async function cleanupScaffoldFiles(
   artifacts: ScaffoldArtifact[],
 ): Promise<void> {
   for (const artifact of artifacts) {
-    const path = join(artifact.folder, `${artifact.name}.xml`)
+    const path = join(artifact.folder, artifact.name)
     printLine(`on disk: ${path} exists=${existsSync(path)}`)
     await reportingErrors('cleanup', () => removeArtifact(artifact))
   }
@@ -61,16 +82,12 @@ export async function cleanupScaffoldFiles(
   printLine('scaffold artifacts cleaned up')
 }
 
-async function removeArtifact({ folder, name, existing, folderExisted }: ScaffoldArtifact) {
-  const written = listNumbered(folder, name).filter((file) => !existing.includes(file))
+async function removeArtifact({ folder, pattern, existing, folderExisted }: ScaffoldArtifact) {
+  const written = listMatching(folder, pattern).filter((file) => !existing.includes(file))
   for (const file of written) await removePath(join(folder, file))
   if (!folderExisted && existsSync(folder) && readdirSync(folder).length === 0) await rmdir(folder)
 }
 
-/** Returns the file of this name and those with a number after it. */
-function listNumbered(folder: string, name: string): string[] {
-  if (!existsSync(folder)) return []
-  return readdirSync(folder).filter(
-    (file) => file.startsWith(name) && /^\d*\.xml$/.test(file.slice(name.length)),
-  )
+function listMatching(folder: string, pattern: RegExp): string[] {
+  return existsSync(folder) ? readdirSync(folder).filter((file) => pattern.test(file)) : []
 }

@@ -1,16 +1,13 @@
+import { CLASS_EXTENSION, type GeneratedFile, TABLE_EXTENSION } from './end-steps'
 import type { Observed } from './probe-types'
 import type { PackageRecord, ScaffoldRecord } from './records/scaffold'
 import { check, type Verdict } from './verdict'
 
-export const judgeTableExtension = extensionJudge(
-  'table',
-  /AxTableExtension\/SalesTable\.Extension\d*\.xml/,
-  'selfTestNote',
-)
+export const judgeTableExtension = extensionJudge('table', TABLE_EXTENSION, 'selfTestNote')
 
 export const judgeClassExtension = extensionJudge(
   'class',
-  /AxClass\/SalesFormLetter_Extension\d*\.xml/,
+  CLASS_EXTENSION,
   'ExtensionOf(classStr(SalesFormLetter))',
 )
 
@@ -30,12 +27,13 @@ export function judgePackage({ paletteAction, resultLine, error }: Observed<Pack
   ]
 }
 
-/** The generated name has a number if the user has an extension of the usual name. */
-function extensionJudge(kind: string, file: RegExp, content: string) {
-  return ({ path, landedModel, openedContent }: Observed<ScaffoldRecord>): Verdict =>
-    check(
-      file.test(landedModel ?? '') && openedContent?.includes(content),
+function extensionJudge(kind: string, { type, pattern }: GeneratedFile, content: string) {
+  return ({ path, landedModel, openedContent }: Observed<ScaffoldRecord>): Verdict => {
+    const [folder, file = ''] = landedModel?.split('/').slice(-2) ?? []
+    return check(
+      folder === type && pattern.test(file) && openedContent?.includes(content),
       `${kind} extension generated via "${path}" and opened in editor`,
       `${kind} extension flow`,
     )
+  }
 }

@@ -24,8 +24,14 @@ test('the self-test passes and leaves the metadata as it was', { timeout: TEST_T
   const aotRoot = tempFolder()
   copyFolder(defaultAotRoot(), aotRoot)
   // The user can have elements of the names that the checks generate.
-  const ownExtension = '<AxTableExtension><Name>SalesTable.Extension</Name></AxTableExtension>'
-  writeFileSync(join(aotRoot, 'DemoFleet/DemoFleet/AxTableExtension/SalesTable.Extension.xml'), ownExtension)
+  for (const [type, name] of [
+    ['AxTableExtension', 'SalesTable.Extension'],
+    ['AxClass', 'SalesFormLetter_Extension'],
+  ])
+    writeFileSync(
+      join(aotRoot, `DemoFleet/DemoFleet/${type}/${name}.xml`),
+      `<${type}><Name>${name}</Name></${type}>`,
+    )
   const before = contentsOf(aotRoot)
   const env = { ...(await isolatedEnvironment()), XPP_SELFTEST: '1', XPP_AOT_ROOT: aotRoot }
   const { host, output, exited } = spawnHost(tempFolder(), env)
