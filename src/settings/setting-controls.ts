@@ -2,6 +2,8 @@ import { refuse } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { SettingsSchemaEntry } from '../../host/settings/channels'
 import { h } from '../dom/h'
+import { onEditEnd } from '../dom/is-leaving'
+import type { TextField } from '../dom/text-field'
 import { formButton } from '../widgets/buttons'
 import { selectInput, textInput } from '../widgets/fields'
 import { type ParsedSetting, parseJsonSetting, parseNumberSetting, type SettingsRow } from './settings-model'
@@ -14,9 +16,6 @@ export interface SettingControl {
 
 /** Stores the value or reports why it can't. Resolves to whether it was stored, after the row has been updated. */
 export type SubmitSetting = (parsed: ParsedSetting) => Promise<boolean>
-
-/** `defaultValue` holds the stored text, so a different `value` is an edit that hasn't been stored yet. */
-type TextField = HTMLInputElement | HTMLTextAreaElement
 
 export function createSettingControl(entry: SettingsSchemaEntry, submit: SubmitSetting): SettingControl {
   const send = (value: unknown) => void submit({ ok: true, value }).catch(reportUnexpected)
@@ -66,7 +65,7 @@ export function createSettingControl(entry: SettingsSchemaEntry, submit: SubmitS
     const commitEdit = () => {
       if (hasUnsavedText(input)) commit(input, parse)
     }
-    input.onchange = commitEdit
+    onEditEnd(input, commitEdit)
     input.onkeydown = (event) => {
       if (event.key !== 'Enter' || event.isComposing) return
       // Enter would also fire "change" and send the text twice.
@@ -87,6 +86,7 @@ export function createSettingControl(entry: SettingsSchemaEntry, submit: SubmitS
   }
 }
 
+/** `defaultValue` holds the stored text, so a different `value` is an edit that hasn't been stored yet. */
 export function hasUnsavedText(element: Element | null): boolean {
   const isTextField =
     element instanceof HTMLTextAreaElement ||

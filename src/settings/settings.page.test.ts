@@ -102,6 +102,18 @@ test('Escape stores no half-typed text, and asks about JSON that is not applied'
   expect([await isOpen('ux6-settings-overlay'), await writes()]).toEqual([false, []])
 })
 
+test('a half-typed text is not stored because another window becomes active', async () => {
+  await page.type(control('author'), 'ka')
+  await page.evaluate(() => {
+    document.hasFocus = () => false
+    for (const type of ['change', 'blur']) document.activeElement!.dispatchEvent(new Event(type))
+    Reflect.deleteProperty(document, 'hasFocus')
+  })
+  expect(await writes()).toEqual([])
+  await page.focus('#settings-search')
+  expect(await writes()).toEqual([['author', 'kaAnn']])
+})
+
 test('a click beside the dialog stores the typed text', async () => {
   await page.type(control('author'), 'ka')
   await page.mouse.click(2, 2)

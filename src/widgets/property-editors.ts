@@ -1,5 +1,5 @@
 import { h } from '../dom/h'
-import { isLeaving } from '../dom/is-leaving'
+import { isLeaving, onEditEnd } from '../dom/is-leaving'
 import { rowText } from '../dom/shown-text'
 import { type SelectOption, selectInput, setInvalid, setOptions, textInput } from './fields'
 
@@ -127,7 +127,7 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
   }
 
   // "change" alone misses an edit that restores the text the field had when it was focused.
-  control.onchange = commit
+  onEditEnd(control, commit)
   control.onkeydown = ({ key, isComposing, defaultPrevented }) => {
     const isLineBreak = control instanceof HTMLTextAreaElement
     if (key !== 'Enter' || isLineBreak || isComposing || defaultPrevented) return
