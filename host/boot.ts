@@ -286,6 +286,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     reportFileChanges,
     getCurrentWorkspace,
     onWorkspaceChanged: workspace.onChanged,
+    unsavedDocuments,
   })
   startGitRemoteService(host, { defaultRoot, onWorkTreeChanged, getCurrentWorkspace })
   startOperationsService(host)

@@ -176,6 +176,7 @@ export const bridgeTable = {
     log: packed('git:log', 'root'),
     init: packed('git:init', 'root'),
     initPreview: packed('git:init-preview', 'root'),
+    unsaved: packed('git:unsaved', 'paths', 'root'),
     metadataPath: request('git:metadata-path'),
     repository: request('git:repository'),
     onChanged: push('git:changed'),

@@ -143,6 +143,8 @@ export interface GitRequests {
   'git:init': (request: GitRequest) => GitInitResult
   /** Null if "git:init" would not create a repository in `root`. */
   'git:init-preview': (request: GitRequest) => GitInitPreview | null
+  /** Returns those of the paths whose files have unsaved changes in any window. */
+  'git:unsaved': (request: GitRequest) => string[]
   /** Converts an absolute path to one relative to the metadata root; null if the file is outside. */
   'git:metadata-path': (path: string) => string | null
   /** Null if there is no repository to show. */

@@ -7,9 +7,11 @@ import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
 import { forgetFoundRepos } from './find-repo'
+import { findUnsaved } from './find-unsaved'
 import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
 import { createGitWorkerClient } from './git-worker-client'
+import { checkRepoPaths } from './repo-paths'
 import { findShownRepository } from './shown-repository'
 import { createRepositoryWatcher } from './watch-repositories'
 
@@ -20,6 +22,8 @@ interface Dependencies {
   reportFileChanges: ReportFileChanges
   getCurrentWorkspace(): { root: string | null }
   onWorkspaceChanged(listener: () => void): void
+  /** The URIs of the documents that have unsaved changes in any window. */
+  unsavedDocuments(): Promise<string[]>
 }
 
 /** Serves local source control, and returns what the remote half and the self-test share with it. */
@@ -31,7 +35,14 @@ export function startGitService(
     changeFiles,
     rootSwitch,
   }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'changeFiles' | 'rootSwitch'>,
-  { getAotRoot, reindexAot, reportFileChanges, getCurrentWorkspace, onWorkspaceChanged }: Dependencies,
+  {
+    getAotRoot,
+    reindexAot,
+    reportFileChanges,
+    getCurrentWorkspace,
+    onWorkspaceChanged,
+    unsavedDocuments,
+  }: Dependencies,
 ) {
   const worker = createGitWorkerClient()
   shell.onWillQuit(() => void worker.stop().catch(reportUnexpected))
@@ -126,6 +137,10 @@ export function startGitService(
   router.handle('git:init-preview', (_from, request) =>
     git.previewInit(text(fieldsOf(request).root), getAotRoot()),
   )
+  router.handle('git:unsaved', async (_from, request) => {
+    const paths = checkRepoPaths(fieldsOf(request).paths)
+    return findUnsaved(paths, await rootOf(request), await unsavedDocuments())
+  })
   router.handle('git:metadata-path', async (_from, path) => {
     const relPath = await relativeToMetadataRoot(getAotRoot(), requireString(path, 'expected a path as text'))
     return relPath?.replaceAll('\\', '/') ?? null

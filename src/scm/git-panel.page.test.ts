@@ -60,11 +60,7 @@ await page.evaluate(
       'gitRemote.sync': { ok: false, kind: 'diverged', error: 'pull failed (diverged)', stderr: ' ', state },
     })
     document.body.append(
-      createGitPanel(
-        createGitRemotePanel(),
-        () => ['C:\\store\\Fleet\\Last.xml'],
-        async (path) => void (document.title = path),
-      ).element,
+      createGitPanel(createGitRemotePanel(), async (path) => void (document.title = path)).element,
     )
   },
   { ...emptyState('/metadata'), isRepo: true, branch: 'main', upstream: 'origin/main', ahead: 1 },
@@ -119,9 +115,7 @@ test('a git command elsewhere refreshes the panel, and a commit asks about unsav
     const staged = [{ path: 'Last.xml', status: 'modified' as const }]
     const lists = { files: staged, staged, unstaged: [], conflicts: [], merging: false }
     answers['git.status'] = { isRepo: true, root: '/last', branch: 'main', ...lists }
-    // The repository is linked into the metadata root, where the file is opened.
-    answers['aot.root'] = 'C:/store'
-    answers['git.metadataPath'] = 'Fleet/Last.xml'
+    answers['git.unsaved'] = (paths) => paths ?? []
     answers['git.commit'] = () => {
       const box = document.querySelector<HTMLTextAreaElement>('#git-commit-message')!
       box.value += '\ntyped on'
@@ -399,12 +393,7 @@ test.each([
 test('an unfinished commit message is there again after a restart', async () => {
   await writeMessage('for the last')
   const panel = await page.evaluateHandle(
-    () =>
-      createGitPanel(
-        createGitRemotePanel(),
-        () => [],
-        async () => {},
-      ).element,
+    () => createGitPanel(createGitRemotePanel(), async () => {}).element,
   )
   await expect.poll(() => panel.$eval('textarea', ({ value }) => value)).toBe('for the last')
 })

@@ -47,11 +47,10 @@ const ORIGINS: Record<ShownRepository['origin'], string> = {
 
 /**
  * The Source Control section. It shows the repository that the host chooses for all views.
- * `unsavedFiles` returns the paths of the files with unsaved edits, and `openPath` opens a file in an editor.
+ * `openPath` opens a file in an editor.
  */
 export function createGitPanel(
   remote: GitRemotePanel,
-  unsavedFiles: () => string[],
   openPath: (path: string, takesFocus: boolean) => Promise<void>,
 ): View {
   const refreshes = createLatest()
@@ -262,17 +261,8 @@ export function createGitPanel(
   /** Asks if staged files have edits that were never saved, which the commit would lack. */
   async function mayLeaveOutEdits(root: string, staged: GitFileChange[]) {
     const { signal } = shownRoot
-    const keyOf = (path: string) => path.replaceAll('\\', '/').toLowerCase()
-    const unsaved = new Set(unsavedFiles().map(keyOf))
-    const unsavedNames = new Set([...unsaved].map(fileName))
-    const names: string[] = []
-    for (const { path } of staged) {
-      if (!unsavedNames.has(fileName(keyOf(path)))) continue
-      const fullPath = `${root}/${path}`
-      // The files of a linked package are opened by their paths in the metadata root.
-      const linkedPath = `${await bridge.aot.root()}/${await bridge.git.metadataPath(fullPath)}`
-      if (unsaved.has(keyOf(fullPath)) || unsaved.has(keyOf(linkedPath))) names.push(path)
-    }
+    const paths = staged.map(({ path }) => path)
+    const names = await bridge.git.unsaved(paths, root)
     if (names.length === 0) return true
     return confirmDialog({
       id: 'git-confirm',
