@@ -115,6 +115,11 @@ export function startBuildService(
     const isOtherFolder = builtFolder !== '' && builtFolder !== folder
     return { ...state, ...latestFindings.in(folder), ...(isOtherFolder && { builtFolder }) }
   }
+  /** The status bar names only the package, and the open folder can have one of the same name. */
+  function hideResultOfOtherFolder() {
+    const { building, lastCompile } = status.snapshot().compile
+    if (!building && lastCompile && builtFolder !== openRoot()) status.compileFinished(null)
+  }
   const saveDocuments = startSaveBeforeBuild(router, workbenchWindows, logLine)
   const { toolOutput, ...service } = createBuildService({
     log,
@@ -165,7 +170,10 @@ export function startBuildService(
       stateChanged.emit(state)
     },
     onOutput: (chunk) => router.broadcast('build:output', chunk),
-    onFinished: status.compileFinished,
+    onFinished(result) {
+      status.compileFinished(result)
+      hideResultOfOtherFolder()
+    },
     onDone: (result) => router.broadcast('build:done', result),
   })
   router.handle('build:state', () => shownState(service.getState()))
@@ -174,6 +182,7 @@ export function startBuildService(
   )
   rootSwitch.addStep(() => {
     if (!builtFolder) return
+    hideResultOfOtherFolder()
     broadcastState(shownState(service.getState()))
     // The files in the folder weren't followed while another one was open.
     void refreshFindings().catch(reportUnexpected)
