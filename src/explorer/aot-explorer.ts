@@ -94,6 +94,7 @@ export function createAotExplorer(host: ExplorerHost) {
   bridge.context.onChanged((_context, isOtherRoot) => {
     if (!isOtherRoot) return
     // The new index takes a while, and the menus of the old rows would act on elements of the new folder.
+    latestSummary.cancel()
     summary = failure = prefetched = undefined
     searchInput.value = ''
     void render()
