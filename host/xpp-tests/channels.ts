@@ -77,6 +77,8 @@ export interface TestRunState {
   /** Failures of earlier runs, of tests without a newer outcome. */
   oldFailures: TestCaseResult[]
   summary: TestRunSummary | null
+  /** Set if the tests belong to another metadata folder than the open one. Their results are then left out. */
+  testedFolder?: string
   /** The message of an internal failure. */
   error: string | null
 }

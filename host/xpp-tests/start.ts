@@ -62,7 +62,7 @@ export function startXppTestsService(
   function shownState(state = service.getState()): TestRunState {
     return openContext.follow(getAotRoot) === testedRoot
       ? state
-      : { ...state, nodeStates: {}, results: [], oldFailures: [] }
+      : { ...state, nodeStates: {}, results: [], oldFailures: [], testedFolder: testedRoot }
   }
   const service = createTestRunService({
     log,

@@ -14,3 +14,11 @@ test.each<[TestOutcome | null, string | null, string, string]>([
   const summary = { problem } as TestRunSummary
   expect(describeTestEnd({ results, summary, error: null }, 'testA')).toEqual({ kind, text })
 })
+
+test('a test whose folder is no longer open', () => {
+  const summary = { passed: 0, failed: 1, problem: null } as TestRunSummary
+  expect(describeTestEnd({ results: [], summary, error: null, testedFolder: 'K:\\A' }, 'testA')).toEqual({
+    kind: 'error',
+    text: 'testA: 0 passed, 1 failed in K:\\A',
+  })
+})

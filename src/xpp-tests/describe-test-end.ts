@@ -1,12 +1,17 @@
 import { sameName } from '@tarn-forge/common/model-rules'
-import type { TestRunState } from '../../host/xpp-tests/channels'
+import type { TestRunState, TestRunSummary } from '../../host/xpp-tests/channels'
 import type { ToastKind } from '../toast/toast'
 
 const MESSAGE_LENGTH = 300
 
 /** Describes the end of a run that the user started for one method. */
 export function describeTestEnd(
-  { results, summary, error }: Pick<TestRunState, 'results' | 'summary' | 'error'>,
+  {
+    results,
+    summary,
+    error,
+    testedFolder,
+  }: Pick<TestRunState, 'results' | 'summary' | 'error' | 'testedFolder'>,
   method: string,
 ): { text: string; kind: ToastKind } {
   const note = summary?.untested ? ` — ${summary.untested}` : ''
@@ -18,8 +23,27 @@ export function describeTestEnd(
     }
   const problem = summary?.problem ?? error
   if (problem) return { text: `${method}: ${problem}`, kind: problem === 'cancelled' ? 'info' : 'error' }
+  if (testedFolder && summary)
+    return {
+      text: `${method}: ${describeOutcomes({ summary, testedFolder })}`,
+      kind: summary.failed > 0 ? 'error' : 'info',
+    }
   if (!result) return { text: `${method} has no result`, kind: 'error' }
   return { text: `${method} ${result.outcome}${note}`, kind: 'info' }
+}
+
+/** Counts the tests of a run by outcome, and names their folder if it isn't open any longer. */
+export function describeOutcomes({
+  summary,
+  testedFolder,
+}: {
+  summary: TestRunSummary
+  testedFolder?: string
+}): string {
+  const counts = [`${summary.passed} passed`, `${summary.failed} failed`]
+  if (summary.skipped > 0) counts.push(`${summary.skipped} skipped`)
+  if (summary.unknown > 0) counts.push(`${summary.unknown} unknown`)
+  return `${counts.join(', ')}${testedFolder ? ` in ${testedFolder}` : ''}`
 }
 
 /** Leaves out the call stacks, which can be kilobytes long. An empty line separates the rows of a data-driven test. */

@@ -16,6 +16,7 @@ import type { LogView } from '../widgets/log-view'
 import { createStatusLine } from '../widgets/status-line'
 import { createToolbar } from '../widgets/toolbar'
 import { followState } from '../workbench/follow-state'
+import { describeOutcomes } from './describe-test-end'
 import { createTestTreeView } from './test-tree-view'
 
 const REDISCOVER_DELAY_MS = 500
@@ -147,12 +148,10 @@ function describeDiscoveryProblem(result: TestDiscoveryResult | null): string | 
   return result.truncated ? 'discovery truncated (class cap reached)' : undefined
 }
 
-function describeLastRun({ summary, unavailableReason }: TestRunState): string | undefined {
+function describeLastRun({ summary, unavailableReason, testedFolder }: TestRunState): string | undefined {
   if (!summary) return unavailableReason ?? undefined
-  const counts = [`${summary.passed} passed`, `${summary.failed} failed`]
-  if (summary.skipped > 0) counts.push(`${summary.skipped} skipped`)
-  if (summary.unknown > 0) counts.push(`${summary.unknown} unknown`)
-  if (summary.problem) counts.push(summary.problem)
+  const problem = summary.problem ? `, ${summary.problem}` : ''
   const build = summary.untested ? ` — ${summary.untested}` : ''
-  return `last run: ${counts.join(', ')} (${Math.round(summary.durationMs / 1000)}s)${build}`
+  const seconds = Math.round(summary.durationMs / 1000)
+  return `last run: ${describeOutcomes({ summary, testedFolder })}${problem} (${seconds}s)${build}`
 }
