@@ -194,7 +194,7 @@ export function createDebugController(
       "The program can stop at other statements than the editor shows if you don't save them.",
     )
     if (answer !== 'save') return answer === 'discard'
-    await saving.saveAll()
+    await saving.saveFiles(true)
     // A failed save has told the user why.
     if (saving.unsavedPaths().length > 0) return false
     if ((await unsavedFiles()).length > 0) await bridge.debug.save()

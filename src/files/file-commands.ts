@@ -246,7 +246,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   async function saveBeforeBuild({ token }: { token: number }) {
     let saved = 0
     try {
-      saved = await saving.saveBeforeBuild()
+      saved = await saving.saveFiles(false)
     } finally {
       await bridge.build.saveDirtyDone(token, saved, saving.unsavedPaths().map(fileBaseName))
     }

@@ -45,10 +45,11 @@ export interface Saving {
    */
   saveAll(): Promise<number>
   /**
-   * Does the same for a build, without asking: documents without a file stay unsaved, and files that need the user's
-   * consent. A question would take the focus from someone who is typing, perhaps in another window than the build's.
+   * Does the same for a tool that reads the files, and leaves out documents that were never saved. Without `mayAsk`,
+   * files that need the user's consent stay unsaved, too: the question of a build would take the focus from someone who
+   * is typing, perhaps in another window.
    */
-  saveBeforeBuild(): Promise<number>
+  saveFiles(mayAsk: boolean): Promise<number>
   /** What every save of a file asks first, also those of designers and Auto Save. */
   consent: ReturnType<typeof createWriteConsent>
   /** The names of files with unsaved text or other unsaved work. */
@@ -83,8 +84,8 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
     },
     saveAs: (model) => saveAs(model),
 
-    saveAll: () => saveUnsaved(true),
-    saveBeforeBuild: () => saveUnsaved(false),
+    saveAll: () => saveUnsaved(documents.dirtyModels, true),
+    saveFiles: (mayAsk) => saveUnsaved(dirtyFiles, mayAsk),
     consent,
 
     async mayClose(uri) {
@@ -118,17 +119,17 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
 
     unsavedNames,
     unsavedPaths() {
-      const uris = [...documents.dirtyModels(), ...otherUnsavedWork()].map(({ uri }) => uri.toString())
+      const uris = [...dirtyFiles(), ...otherUnsavedWork()].map(({ uri }) => uri.toString())
       return uris.flatMap((uri) => fileUriToPath(uri) ?? [])
     },
     addUnsavedWork: (list) => void unsavedWorkSources.push(list),
   }
   return saving
 
-  async function saveUnsaved(mayAsk: boolean) {
+  async function saveUnsaved(listModels: () => TextModel[], mayAsk: boolean) {
     // Auto Save leaves typed methods where they are, so saved documents can have some, too.
     for (const model of documents.all()) await moveTypedMethods(model)
-    const models = documents.dirtyModels().filter((model) => mayAsk || hasFile(model))
+    const models = listModels()
     const deleted = models.filter(documents.wouldRestoreFile)
     if (deleted.length > 0) {
       const names = listNames(deleted.map(labelOf))
@@ -154,6 +155,10 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
 
   function otherUnsavedWork() {
     return unsavedWorkSources.flatMap((list) => list())
+  }
+
+  function dirtyFiles() {
+    return documents.dirtyModels().filter(hasFile)
   }
 
   function unsavedNames() {
