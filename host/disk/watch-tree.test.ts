@@ -60,7 +60,7 @@ test('a root is watched as soon as it exists, and again after it was deleted', a
   onTestFinished(watchTree(root, { includes: () => true, onChanged, onReady }))
   await new Promise((resolve) => setTimeout(resolve, 50))
   mkdirSync(root)
-  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(1), 5000)
+  await vi.waitFor(() => expect(onReady.mock.calls).toEqual([[true]]), 5000)
   removePathSync(root)
   // Windows keeps the name until the watch has ended.
   await vi.waitFor(() => mkdirSync(root))

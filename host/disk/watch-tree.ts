@@ -21,9 +21,9 @@ interface TreeWatchOptions {
   onChanged(changes: DiskChange[] | undefined): void
   /**
    * Called once all folders are watched, and again if the root has been replaced. Changes before that may have gone
-   * unreported.
+   * unreported. `isNew` is true if the root was missing or is not the same folder as before.
    */
-  onReady?(): void
+  onReady?(isNew: boolean): void
 }
 
 /** Changes are reported once they pause, but not later than `max` after the first. */
@@ -117,11 +117,13 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
     return isEnded || pauses > 0
   }
 
-  async function openRoot() {
+  async function openRoot(wasMissing: boolean) {
+    const previousId = rootId
     rootId = await folderId(root)
+    const isNew = wasMissing || (previousId !== undefined && previousId !== rootId)
     await addFolder(root, 0, true)
     if (refused > 0) console.warn(`changes in ${refused} folders below ${root} will not be noticed`)
-    if (watchers.size > 0) onReady?.()
+    if (watchers.size > 0) onReady?.(isNew)
   }
 
   /** Deleting the root ends its watches. A new download may replace it, or a drive may be mounted again. */
@@ -136,8 +138,12 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
   }
 
   async function openRootWhenThere() {
-    while (!isClosed() && !(await folderId(root))) await delay(ROOT_RETRY_MS, undefined, { ref: false })
-    if (!isClosed()) await openRoot()
+    let wasMissing = false
+    while (!isClosed() && !(await folderId(root))) {
+      wasMissing = true
+      await delay(ROOT_RETRY_MS, undefined, { ref: false })
+    }
+    if (!isClosed()) await openRoot(wasMissing)
   }
 
   async function addFolder(folder: string, depth: number, isTop: boolean): Promise<void> {

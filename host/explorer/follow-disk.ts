@@ -65,7 +65,8 @@ export function followDisk(
         if (changes || !holdsOutput || !built.explainsFlood()) void accept(changes).catch(reportUnexpected)
       }
       // Listing the folders of a large root takes seconds, and the index may have passed those that changed meanwhile.
-      const onReady = () => {
+      const onReady = (isNew: boolean) => {
+        if (isNew) deps.reportFileChanges()
         if (aotRoot && isInside(folder, aotRoot, true)) void deps.reindexAot().catch(reportUnexpected)
       }
       watches.set(folder, watchTree(folder, { includes, onChanged, onReady }))
