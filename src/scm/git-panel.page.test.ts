@@ -348,6 +348,25 @@ test('auto-fetch that cannot be switched stays as it is, with the reason', async
   )
 })
 
+test('a message that is being typed when a merge begins is typed to its end', async () => {
+  const showMerging = (merging: boolean) =>
+    page.evaluate((merging) => {
+      const lists = { files: [], staged: [], unstaged: [], conflicts: [], merging }
+      answers['git.status'] = { isRepo: true, root: '/merged', branch: 'main', ...lists }
+      push('git.onChanged')
+    }, merging)
+  const message = () => page.$eval('textarea#git-commit-message', ({ value }) => value)
+  await showMerging(false)
+  await page.waitForSelector('#git-repository[title="/merged"]')
+  await page.type('#git-commit-message', 'Fix')
+  await showMerging(true)
+  await page.waitForSelector('#git-merge-note:not([hidden])')
+  await page.keyboard.type(' the rate')
+  await page.keyboard.press('Tab')
+  await page.waitForSelector('#git-commit-message:disabled')
+  expect(await message()).toBe('Fix the rate')
+})
+
 test('a conflicted project opens, and lacks what one side has added only if the user agrees', async () => {
   await page.evaluate(() => {
     const conflicts = [{ path: 'P.rnrproj', status: 'conflict' as const }]

@@ -80,6 +80,7 @@ export function createGitPanel(
     ariaLabel: 'Commit message',
     title: 'Ctrl+Enter commits the staged changes',
     oninput: () => status && drafts.set(status.root, messageBox.value),
+    onblur: updateCommitControls,
     onkeydown(event) {
       if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
       event.preventDefault()
@@ -205,8 +206,11 @@ export function createGitPanel(
   }
 
   function updateCommitControls() {
-    messageBox.disabled = !status?.isRepo || status.merging
-    commitButton.disabled = messageBox.disabled || isCommitting
+    const mayCommit = status?.isRepo === true && !status.merging
+    // A pull can begin a merge while the user writes the message.
+    const isWriting = status?.isRepo === true && document.activeElement === messageBox
+    messageBox.disabled = !mayCommit && !isWriting
+    commitButton.disabled = !mayCommit || isCommitting
   }
 
   function showOutcome(text: string, isError = false) {
