@@ -1,6 +1,7 @@
 import { includesName, isOwnModel, modelFolder, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
+import { onEditEnd } from '../dom/is-leaving'
 import type { Field } from '../widgets/fields'
 import { addSuggestions } from '../widgets/suggestion-field'
 
@@ -107,7 +108,7 @@ export function suggestFolders(
         fill(packageField.control, found.packageFolder)
         fill(modelField.control, found.modelFolder)
       }
-      packageField.control.addEventListener('change', fillIn)
+      onEditEnd(packageField.control, fillIn)
       if (document.activeElement !== packageField.control) fillIn()
       modelField.control.addEventListener('focus', update)
       update()

@@ -50,6 +50,19 @@ test('an update keeps text being typed and its caret; commit reports the text on
   expect(await page.evaluate(() => edits)).toEqual([['first', 'RecId']])
 })
 
+test('a text is reported once it is complete, also if another window was active meanwhile', async () => {
+  await page.keyboard.type('Cust')
+  await page.evaluate(() => {
+    // What the browser does when another window becomes active.
+    document.hasFocus = () => false
+    for (const type of ['change', 'blur']) document.activeElement!.dispatchEvent(new Event(type))
+    document.hasFocus = () => true
+  })
+  await page.keyboard.type('Account')
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => edits)).toEqual([['first', 'IdCustAccount']])
+})
+
 test('a refused edit is reverted by the next update, and a value outside the options is shown', async () => {
   await page.keyboard.type('x\n')
   await page.evaluate(() => showProperties('first', 'Id'))
