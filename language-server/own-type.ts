@@ -71,15 +71,22 @@ function classAround(code: CodePosition): OwnType | null {
   }
   const name = found?.field('name')?.text
   if (!found || !name) return null
-  const members: Member[] = []
-  for (const method of found.descendants('method_declaration')) {
-    const node = method.field('name')
-    if (!node || node.isMissing) continue
-    const { signature } = readMethodHeader(method.text)
-    members.push(methodMember(node.text, signature, name, () => locationInDocument(code, code, node)))
-  }
-  members.push(...declaredFields(code.tree, name, null, (node) => locationInDocument(code, code, node)))
+  const locate = (node: XppNode) => locationInDocument(code, code, node)
+  const members = [...declaredMethods(found, name, locate), ...declaredFields(code.tree, name, null, locate)]
   return { name, base: baseOfClass(found), isRecord: false, members }
+}
+
+/** Yields the methods between the braces of a class. */
+function* declaredMethods(
+  node: XppNode,
+  owner: string,
+  locate: (node: XppNode) => Location | null,
+): Generator<Member, void, void> {
+  for (const method of node.descendants('method_declaration')) {
+    const name = method.field('name')
+    if (!name || name.isMissing) continue
+    yield methodMember(name.text, readMethodHeader(method.text).signature, owner, () => locate(name))
+  }
 }
 
 function typesOfElement(code: CodePosition): OwnTypes {
@@ -108,8 +115,11 @@ function typesOfElement(code: CodePosition): OwnTypes {
       )
   }
   const header = code.header!
-  const fields = [
-    ...declaredFields(header.tree, name, null, (node) => locationInDocument(code, header, node)),
+  const locateInHeader = (node: XppNode) => locationInDocument(code, header, node)
+  const declared = [
+    // Methods are typed here, and moved into <Methods> by the next save.
+    ...declaredMethods(header.tree.root, name, locateInHeader),
+    ...declaredFields(header.tree, name, null, locateInHeader),
     ...parts.map((part) => partMember(part.name, part.type, name, locate(part))),
     ...enumValues.map((value) => enumMember(value.name, name, locate(value))),
   ]
@@ -121,7 +131,7 @@ function typesOfElement(code: CodePosition): OwnTypes {
     name: type === 'AxForm' ? FORM : name,
     base,
     isRecord: RECORD_TYPES.includes(type),
-    members: [...methodsAround(firstMethod, name), ...fields],
+    members: [...methodsAround(firstMethod, name), ...declared],
     ...(type === 'AxForm' && { extensionTarget: `formStr(${name})` }),
   }
   if (type !== 'AxForm') return { ...NO_PARTS, current: main, parts, xml: text }

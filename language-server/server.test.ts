@@ -81,6 +81,11 @@ describe('completion', () => {
       axClass('D', 'class D extends Pricing { int own; }', 'void c() { this.| }'),
       ['c', 'own', 'price', 'vehicle', 'a', 'b'],
     ],
+    [
+      'this, with methods typed into the declaration',
+      axClass('D', 'class D { int own; void a() { } void b() { this.| } }', 'void c() { }'),
+      ['a', 'b', 'c', 'own'],
+    ],
     ['super', 'class D extends Pricing { void a() { super.| } }', ['price', 'vehicle', 'a', 'b']],
     ['the values of an enum', method('a = NoYes::|'), ['No', 'Yes']],
     ['the static methods of a table', method('Vehicle::|'), ['find']],
