@@ -78,8 +78,11 @@ export function startProblems({
   async function openNext(step: 1 | -1) {
     flush()
     await problems.openNext(step)
+    const editor = editorGroups.activeEditor()
+    // The editor scrolls to the problem when it is next rendered, and scrolling hides the message.
+    editor.render()
     // Shows the message beside the problem, from where Alt+F8 and the editor's own keys go on.
-    editorGroups.activeEditor().trigger('problems', 'editor.action.showHover', { focus: 'noAutoFocus' })
+    editor.trigger('problems', 'editor.action.showHover', { focus: 'noAutoFocus' })
   }
 }
 
