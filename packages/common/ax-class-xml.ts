@@ -6,6 +6,15 @@ export function isAxClassXml(text: string): boolean {
   return /<AxClass(Extension)?[\s>]/.test(text.slice(0, XML_HEAD_LENGTH))
 }
 
+/**
+ * Returns where the code of a new class is continued: behind the opening brace of its last method, or else of the class.
+ * Returns null for other elements.
+ */
+export function findCodeStart(xml: string): number | null {
+  const brace = isAxClassXml(xml) ? xml.indexOf('{', xml.lastIndexOf('<![CDATA[')) : -1
+  return brace === -1 ? null : brace + 1
+}
+
 /** "]]>" ends a section, so code that contains it is split into two. */
 const CODE_SECTION = /<(Declaration|Source)>\s*<!\[CDATA\[(.*?)\]\]>(?!<!\[CDATA\[)/gs
 

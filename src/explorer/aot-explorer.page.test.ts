@@ -86,7 +86,7 @@ beforeEach(async () => {
   await page.evaluate(() => {
     window.opened = []
     const open = async (...place: unknown[]) => void opened.push(place)
-    const { element } = createAotExplorer({ openAtLine: open, openWorkspaceFile: open })
+    const { element } = createAotExplorer({ openAtLine: open, openNewElement: open, openWorkspaceFile: open })
     element.style.height = '700px'
     document.querySelector('#dock-left')!.replaceChildren(element)
   })

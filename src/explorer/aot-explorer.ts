@@ -22,6 +22,8 @@ import { createWorkspaceTree } from './workspace-tree'
 interface ExplorerHost {
   /** Opens a file by its path relative to the metadata root. */
   openAtLine(relPath: string, line?: number, takesFocus?: boolean): Promise<unknown>
+  /** Opens an element that has just been created. */
+  openNewElement(relPath: string): Promise<unknown>
   /** Opens a file by its path relative to the workspace folder. */
   openWorkspaceFile(relPath: string, takesFocus?: boolean): Promise<unknown>
 }
@@ -100,7 +102,10 @@ export function createAotExplorer(host: ExplorerHost) {
     void render()
   })
   onPageEvent('xpp:aot-reload', handleIndexChange)
-  onPageEvent('xpp:open-file', (file) => file?.relPath && open(file.relPath, undefined, file.takesFocus))
+  onPageEvent('xpp:open-file', (file) => {
+    if (file?.isNew) reportOpenFailure(fileBaseName(file.relPath), host.openNewElement(file.relPath))
+    else if (file?.relPath) open(file.relPath, undefined, file.takesFocus)
+  })
   onPageEvent('xpp:aot-reveal-element', (element) => element?.name && void reveal(element))
   listen(window, 'focus', refreshOnFocus)
   void render()

@@ -74,7 +74,7 @@ beforeEach(async () => {
     const open = async (relPath: string) => {
       throw new Error(`${relPath} is no text`)
     }
-    const { element } = createAotExplorer({ openAtLine: open, openWorkspaceFile: open })
+    const { element } = createAotExplorer({ openAtLine: open, openNewElement: open, openWorkspaceFile: open })
     element.style.height = '700px'
     document.querySelector('#dock-left')!.replaceChildren(element)
   })

@@ -71,6 +71,16 @@ test('the cursor moves only if the file was opened', async () => {
   expect(vi.mocked(showToast).mock.calls).toEqual([['could not open gone.xml', 'error']])
 })
 
+test.each([
+  ['a class', '<AxClass><![CDATA[\nclass A\n{\n}\n]]></AxClass>', ['3:2']],
+  ['a wrapper', '<AxClass><![CDATA[class A { }]]><![CDATA[\n  void a()\n  {\n  }]]></AxClass>', ['3:4']],
+  ['a table', '<AxTable><![CDATA[class A { }]]></AxTable>', []],
+])('the cursor is in the code of a new element: %s', async (_name, text, expected) => {
+  const { opener, log } = createOpener({ 'AOT A.xml': text })
+  await opener.openNewElement('A.xml')
+  expect(log.slice(1)).toEqual(expected)
+})
+
 test('of two files, the one requested last ends in front, with its cursor', async () => {
   let readSlow = (_text: string) => {}
   const slow = new Promise<string>((resolve) => (readSlow = resolve))

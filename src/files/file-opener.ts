@@ -1,4 +1,6 @@
+import { findCodeStart } from '@tarn-forge/common/ax-class-xml'
 import { createLatest } from '@tarn-forge/common/latest'
+import { LineStarts } from '@tarn-forge/common/line-starts'
 import type { bridge } from '../bridge'
 import type { EditorGroup } from '../editor/editor-group'
 import type { EditorGroups } from '../editor/editor-groups'
@@ -86,6 +88,21 @@ export function createFileOpener(
       await open(takesFocus, async () => {
         const isInFront = await openRead(readSource(relPath))
         if (isInFront && line > 0) reveal(line, 1)
+        return isInFront
+      })
+    },
+
+    /** Opens an element that has just been created, with the cursor where its code is continued. */
+    async openNewElement(relPath: string): Promise<void> {
+      await open(true, async () => {
+        const reading = readSource(relPath)
+        const isInFront = await openRead(reading)
+        const [, , text] = await reading
+        const offset = findCodeStart(text)
+        if (isInFront && offset !== null) {
+          const { line, character } = new LineStarts(text).positionAt(offset)
+          reveal(line + 1, character + 1)
+        }
         return isInFront
       })
     },

@@ -9,7 +9,7 @@ const INDEX_RETRY_DELAY_MS = 1500
 /** Shows a new element in the explorer and the editor, and adds it to the active project of its model. */
 export function showGeneratedElement({ projects }: ContextBridge, relPath: string, folder?: string): void {
   dispatch('xpp:aot-reload')
-  dispatch('xpp:open-file', { relPath })
+  dispatch('xpp:open-file', { relPath, isNew: true })
   addGeneratedToActiveProject(projects, relPath, folder).catch(() => {
     // The element is written and open, and can be added to the project by hand.
   })

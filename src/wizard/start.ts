@@ -43,7 +43,8 @@ export function installWizardLauncher(refreshDocuments: () => void): void {
       dispatch('xpp:aot-reload')
       refreshDocuments()
       if (relPath === undefined || openAfter === 'nothing') return
-      dispatch(openAfter === 'designer' ? 'xpp:wizard-open-designer' : 'xpp:open-file', { relPath })
+      if (openAfter === 'designer') dispatch('xpp:wizard-open-designer', { relPath })
+      else dispatch('xpp:open-file', { relPath, isNew: true })
     })
   }
 }
