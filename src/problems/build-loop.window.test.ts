@@ -46,8 +46,10 @@ test('the errors of a build are mended by keyboard alone', async () => {
   await build()
   await expect.poll(await pressF8()).toContain('Alpha Ln 8')
   await page.keyboard.press('Home')
-  await page.keyboard.type('\n\n\n')
-  await expect.poll(await pressF8()).toContain('Alpha Ln 13')
+  await page.keyboard.type('\n'.repeat(60))
+  await expect.poll(await pressF8()).toContain('Alpha Ln 70')
+  // The editor has scrolled to this problem, and shows its message all the same.
+  await page.waitForSelector('.monaco-hover ::-p-text(is not declared)', { visible: true })
 
   xppc.setOptions({ hang: true })
   const cancelled = build()
@@ -62,5 +64,5 @@ test('the errors of a build are mended by keyboard alone', async () => {
   await page.waitForSelector('.problems-list ::-p-text([Ln 12, Col 5])')
   await expect.poll(await pressF8()).toContain('Beta Ln 10')
   await expect.poll(await pressF8()).toContain('Beta Ln 12')
-  await expect.poll(await pressF8()).toContain('Alpha Ln 11')
+  await expect.poll(await pressF8()).toContain('Alpha Ln 68')
 })

@@ -9,6 +9,7 @@ import { isDialogOpen } from '../widgets/modal-dialog'
 import type { Workbench } from '../workbench/workbench'
 import type { Problem } from './problem'
 import { createProblemsView } from './problems-view'
+import { showMessageAtCursor } from './show-message'
 
 const MARKER_OWNER = 'build'
 /** The rows of a file are drawn again once its lines no longer move. */
@@ -78,11 +79,8 @@ export function startProblems({
   async function openNext(step: 1 | -1) {
     flush()
     await problems.openNext(step)
-    const editor = editorGroups.activeEditor()
-    // The editor scrolls to the problem when it is next rendered, and scrolling hides the message.
-    editor.render()
-    // Shows the message beside the problem, from where Alt+F8 and the editor's own keys go on.
-    editor.trigger('problems', 'editor.action.showHover', { focus: 'noAutoFocus' })
+    // From there, Alt+F8 and the editor's own keys go on.
+    showMessageAtCursor(editorGroups.activeEditor())
   }
 }
 
