@@ -285,6 +285,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     reindexAot,
     reportFileChanges,
     getCurrentWorkspace,
+    getActiveModelAnchor,
     onWorkspaceChanged: workspace.onChanged,
     unsavedDocuments,
   })

@@ -49,6 +49,11 @@ export interface ShownRepository {
   hasOthers: boolean
 }
 
+export interface RepositoryInfo extends ShownRepository {
+  /** The active model, if its package is in no repository. */
+  unversionedModel: string | null
+}
+
 export interface GitRequest {
   /** Any folder of the repository. Defaults to the one that source control shows. */
   root?: string
@@ -148,5 +153,5 @@ export interface GitRequests {
   /** Converts an absolute path to one relative to the metadata root; null if the file is outside. */
   'git:metadata-path': (path: string) => string | null
   /** Null if there is no repository to show. */
-  'git:repository': () => ShownRepository | null
+  'git:repository': () => RepositoryInfo | null
 }

@@ -1,12 +1,15 @@
+import { join } from 'node:path'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
+import type { ActiveModelAnchor } from '../active-model/channels'
 import { requireString } from '../bridge/arguments'
 import { relativeToMetadataRoot } from '../disk/inside'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
+import { findModel } from '../models/descriptors'
 import { textSetting } from '../settings/envelope'
-import { forgetFoundRepos } from './find-repo'
+import { findRepo, forgetFoundRepos } from './find-repo'
 import { findUnsaved } from './find-unsaved'
 import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
@@ -21,6 +24,7 @@ interface Dependencies {
   reindexAot(): Promise<unknown>
   reportFileChanges: ReportFileChanges
   getCurrentWorkspace(): { root: string | null }
+  getActiveModelAnchor(): Promise<ActiveModelAnchor>
   onWorkspaceChanged(listener: () => void): void
   /** The URIs of the documents that have unsaved changes in any window. */
   unsavedDocuments(): Promise<string[]>
@@ -40,6 +44,7 @@ export function startGitService(
     reindexAot,
     reportFileChanges,
     getCurrentWorkspace,
+    getActiveModelAnchor,
     onWorkspaceChanged,
     unsavedDocuments,
   }: Dependencies,
@@ -149,10 +154,18 @@ export function startGitService(
     const shown = await shownRepository()
     // Linking a package can change it.
     if ((shown?.root ?? '') !== watchedRoot) await watchRepositories()
-    return shown
+    return shown && { ...shown, unversionedModel: await findUnversionedModel() }
   })
 
   return { defaultRoot, onWorkTreeChanged, callGit: worker.request }
+
+  /** New models are created in the metadata folder, which is often outside the repositories of the linked packages. */
+  async function findUnversionedModel(): Promise<string | null> {
+    const root = getAotRoot()
+    const { activeModel } = await getActiveModelAnchor()
+    const model = activeModel && root ? await findModel(root, activeModel) : null
+    return model && !(await findRepo(join(root, model.packageFolder))) ? model.name : null
+  }
 
   /** Makes open documents, the explorer and the index follow the files. A failed operation may have changed some. */
   function onWorkTreeChanged() {

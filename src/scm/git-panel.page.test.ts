@@ -304,14 +304,19 @@ test('a project folder without a repository gets one after a question about its 
   const isVisible = (selector: string) =>
     page.$eval(selector, (element) => element.checkVisibility() && element.textContent !== '')
   await page.evaluate(() => {
-    answers['git.repository'] = { root: '/src/Fleet', origin: 'packages', hasOthers: true }
+    answers['git.repository'] = {
+      root: '/src/Fleet',
+      origin: 'packages',
+      hasOthers: true,
+      unversionedModel: 'Car',
+    }
     answers['fsops.list'] = { ok: true, entries: [{ kind: 'file', name: 'A.rnrproj' }] }
     push('workspace.onChanged', { root: '/project', name: null })
   })
   await expect
     .poll(() => textOf('#git-repository'))
     .toBe(
-      'Repository of the linked packages: /src/Fleet. Other packages are in another repository: File > Open Folder… shows it.',
+      'Repository of the linked packages: /src/Fleet. Other packages are in another repository: File > Open Folder… shows it. The active model Car is in no repository.',
     )
   expect(await isVisible('#git-init-button')).toBe(true)
 

@@ -11,6 +11,7 @@ import type {
   GitOpResult,
   GitStatusResult,
   GitUnstageResult,
+  RepositoryInfo,
   ShownRepository,
 } from '../../host/git/channels'
 import { bridge } from '../bridge'
@@ -334,8 +335,10 @@ async function isProjectFolder(): Promise<boolean> {
 }
 
 /** Repositories of several customers can have folders of equal names. */
-function describeRepository({ root, origin, hasOthers }: ShownRepository): string {
+function describeRepository({ root, origin, hasOthers, unversionedModel }: RepositoryInfo): string {
   const name = hasOthers ? root : fileName(root)
-  const hint = hasOthers ? '. Other packages are in another repository: File > Open Folder… shows it.' : ''
-  return `${ORIGINS[origin]}: ${name}${hint}`
+  const others = hasOthers ? '. Other packages are in another repository: File > Open Folder… shows it' : ''
+  const unversioned = unversionedModel ? `. The active model ${unversionedModel} is in no repository` : ''
+  const hints = others + unversioned
+  return `${ORIGINS[origin]}: ${name}${hints}${hints && '.'}`
 }
