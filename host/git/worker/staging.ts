@@ -119,7 +119,8 @@ export async function commitStaged(repo: Repository, message: string, settings: 
   requireNoConflicts(index)
   const parent = headCommit(repo)
   const treeId = parent || !index.isEmpty() ? writeStagedTree(repo, index, parent) : undefined
-  if (!treeId || treeId === parent?.treeId()) throw new Error('nothing staged to commit')
+  if (!treeId || treeId === parent?.treeId())
+    throw new Error('nothing staged to commit: "+" beside a change stages it')
   const identities = await readIdentities(repo, settings)
   return writeCommit(repo, { treeId, parentId: parent?.id(), message, ...identities })
 }
