@@ -12,7 +12,7 @@ export function findPackageFolder(root: string, name: string): string {
   const found = findSpelled(foldersIn(root), name)
   if (found) return found
   throw unknownFolder(
-    `there is no package folder "${name}" in the metadata folder; create the model first`,
+    `there is no package folder "${name}" in ${root}; choose another model, or create this one first`,
     'unknown-package',
   )
 }

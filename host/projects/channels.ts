@@ -46,6 +46,8 @@ export interface ActiveProjectDetail extends ProjectIdentity, ProjectSettings {
   indexReady: boolean
   /** The folder of the model's elements, with links resolved; null if none of them has a file path. */
   modelFolder: string | null
+  /** Whether the open metadata folder doesn't have the project's model: it can belong to another environment. */
+  isModelMissing: boolean
   /**
    * Set if the project's own copy of the model isn't the open one, whose folder is `open`; without one, that is the
    * metadata folder.

@@ -19,11 +19,14 @@ export async function listProjectModels(graph: ModelGraph, aotRoot: string): Pro
 }
 
 export async function resolvePublisherLayer(
-  model: string,
-  graph: ModelGraph,
-  aotRoot: string,
+  ...[model, graph, aotRoot]: Parameters<typeof findProjectModel>
 ): Promise<Pick<ProjectData, 'publisher' | 'layer'>> {
-  const row = graph.models.find(({ name }) => sameName(name, model))
-  const found = row?.publisher || row?.layer ? row : await findModel(aotRoot, model)
+  const found = await findProjectModel(model, graph, aotRoot)
   return { publisher: found?.publisher ?? null, layer: found?.layer ?? null }
+}
+
+/** Returns null if the metadata folder has no such model. */
+export async function findProjectModel(model: string, graph: ModelGraph, aotRoot: string) {
+  const row = graph.models.find(({ name }) => sameName(name, model))
+  return row?.publisher || row?.layer ? row : ((await findModel(aotRoot, model)) ?? row ?? null)
 }

@@ -10,7 +10,7 @@ import type {
   ProjectsState,
 } from './channels'
 import type { ProjectServiceDeps } from './project-deps'
-import { resolvePublisherLayer } from './project-models'
+import { findProjectModel } from './project-models'
 import { findProjectFile, projectNameOfFile, relativeProjectPath, resolveProjectPath } from './project-paths'
 import { discoverProjects, type ProjectFile, readProject } from './read-project'
 
@@ -87,9 +87,12 @@ async function buildActiveModel(
     }),
   )
   const { root, folders } = buildProjectTree(nodes)
+  const found = await findProjectModel(model, graph, deps.aotRoot())
   return {
     ...propertiesOf(project),
-    ...(await resolvePublisherLayer(model, graph, deps.aotRoot())),
+    publisher: found?.publisher ?? null,
+    layer: found?.layer ?? null,
+    isModelMissing: model !== '' && !found,
     rootElements: root,
     folders,
     unresolved: nodes.filter(({ filePath }) => filePath === null).length,

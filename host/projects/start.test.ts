@@ -230,6 +230,13 @@ test('a batch adds a table and a form of one name, reports the rest, and notifie
   })
 })
 
+test('a project whose model belongs to another environment says so', async () => {
+  const { state, file } = await setUp()
+  expect((await state()).active).toMatchObject({ isModelMissing: false })
+  writeFileSync(file, BARE_PROJECT.replace('Fleet', 'Elsewhere'))
+  expect((await state()).active).toMatchObject({ model: 'Elsewhere', isModelMissing: true })
+})
+
 test('a change of a project file on disk notifies every window', async () => {
   const content = '<ItemGroup><Content Include="AxClass\\Job" /></ItemGroup>'
   const { followFiles, state, file, root, events } = await setUp()

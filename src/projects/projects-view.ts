@@ -238,8 +238,10 @@ function formatText({ model }: ActiveProjectDetail): string {
   return model ? text : `${text} Adding and building need an XppModel property in the project file.`
 }
 
-function copyText({ model, otherModelCopy }: ActiveProjectDetail): string {
-  return otherModelCopy
-    ? `This project has its own copy of model ${model}, which isn't open. The open folder is ${otherModelCopy.open}.`
+function copyText({ model, otherModelCopy, isModelMissing }: ActiveProjectDetail): string {
+  if (otherModelCopy)
+    return `This project has its own copy of model ${model}, which isn't open. The open folder is ${otherModelCopy.open}.`
+  return isModelMissing
+    ? `The open metadata folder has no model ${model}. It may belong to another environment.`
     : ''
 }

@@ -17,4 +17,5 @@ export const projectDetail = (summary: ProjectSummary): ActiveProjectDetail => (
   modelFolder: null,
   otherModelCopy: null,
   hasContentReferences: false,
+  isModelMissing: false,
 })

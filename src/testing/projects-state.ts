@@ -37,6 +37,7 @@ export function projectsState(
       modelFolder: 'C:\\Repo\\Fleet',
       otherModelCopy: null,
       hasContentReferences: false,
+      isModelMissing: false,
       ...changes,
     },
   }
