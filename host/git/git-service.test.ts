@@ -575,7 +575,7 @@ test.each(['merge', 'rebase'])('a %s with conflicts is shown and blocks commits'
   expect(await git.gitStage(['b'], repo.root)).toEqual(OK)
   expect(repo.git('ls-files', '--unmerged')).toBe('')
   if (command === 'rebase') expect(await git.gitDeleteBranch('side', repo.root)).toEqual(refused('a rebase'))
-  expect(await git.gitCommitStaged('x', repo.root)).toEqual(refused(`${command} in progress`))
+  expect(await git.gitCommitStaged('x', repo.root)).toEqual(refused('in progress'))
 })
 
 test('in a merge, deletions are not undone unasked, and its results stay staged', async () => {
