@@ -106,14 +106,13 @@ export function startBuildService(
   /** The window that started the running build, or the last one. */
   let starter: ShellWindow | undefined
   const latestFindings = createLatestFindings(runTextTask)
+  const isOtherFolderOpen = () => builtFolder !== '' && builtFolder !== openRoot()
   /**
    * Shows the findings of every package's last build in the open metadata folder, but none of another folder, whose files
    * can have the same names.
    */
   function shownState(state: BuildState): BuildState {
-    const folder = openRoot()
-    const isOtherFolder = builtFolder !== '' && builtFolder !== folder
-    return { ...state, ...latestFindings.in(folder), ...(isOtherFolder && { builtFolder }) }
+    return { ...state, ...latestFindings.in(openRoot()), ...(isOtherFolderOpen() && { builtFolder }) }
   }
   /** The status bar names only the package, and the open folder can have one of the same name. */
   function hideResultOfOtherFolder() {
@@ -162,9 +161,8 @@ export function startBuildService(
       starter = router.requester()
       // A build keeps its folder when another is opened.
       builtFolder = getAotRoot()
-      const shown = shownState(state)
       // The lists can be many megabytes, and the pages still show them.
-      broadcastState(state.building && !shown.builtFolder ? state : shown)
+      broadcastState(state.building && !isOtherFolderOpen() ? state : shownState(state))
       updateRunMenuState(state)
       reportProgress(state)
       stateChanged.emit(state)
