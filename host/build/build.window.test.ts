@@ -93,7 +93,7 @@ test('the compiler reads the unsaved text of every window', async () => {
   expect(assembly.match(/typedInBase(One|Two)/g)).toEqual(['typedInBaseOne', 'typedInBaseTwo'])
 })
 
-test('a file that is saved during a compile gets the positions of its compiled text', async () => {
+test('a finding is at its statement also if the file was saved during the compile', async () => {
   const path = join(root, 'Base/Base/AxClass/BaseOne.xml')
   const code = '\nclass BaseOne\n{\n    STANDIN_ERROR x;\n}\n'
   const source = `<AxClass><Name>BaseOne</Name><SourceCode><Declaration><![CDATA[${code}]]></Declaration></SourceCode></AxClass>`
@@ -105,5 +105,5 @@ test('a file that is saved during a compile gets the positions of its compiled t
   await page.evaluate((uri, text) => window.tarnForge.file.save(uri, text), uri, `${'\n'.repeat(9)}${source}`)
   const { diagnostics } = await running
   xppc.setOptions({})
-  expect(diagnostics).toMatchObject([{ file: uri, line: 4, severity: 'error' }])
+  expect(diagnostics).toMatchObject([{ file: uri, line: 13, found: { line: 4 }, severity: 'error' }])
 })
