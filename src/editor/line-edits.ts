@@ -43,6 +43,19 @@ export function onLineChange(model: TextModel, listener: (change: LineChange) =>
   })
 }
 
+/** More versions than a model ever has. */
+const VERSIONS_OF_A_MODEL = 2 ** 32
+
+/** Returns a document's changes for the model that replaces its present one, and counts versions from 1 again. */
+export function changesBeforeNewModel(changes: readonly LineChange[]): LineChange[] {
+  return changes.map(({ edits, before, after }) => ({
+    edits,
+    versionId: 0,
+    before: before - VERSIONS_OF_A_MODEL,
+    after: after - VERSIONS_OF_A_MODEL,
+  }))
+}
+
 const lineAfterEdit = (line: number, edit: LineEdit) =>
   edit.line < line ? line + edit.addedLineBreaks - edit.removedLineBreaks : line
 

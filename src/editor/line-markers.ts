@@ -1,7 +1,7 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
-import { type LineChange, lineBeforeChanges, onLineChange } from './line-edits'
+import { changesBeforeNewModel, type LineChange, lineBeforeChanges, onLineChange } from './line-edits'
 
 /** Owns markers that are stored by line number, such as bookmarks or breakpoints. */
 interface MarkerOwner<Marker> {
@@ -20,7 +20,7 @@ interface MarkerOwner<Marker> {
  */
 export function trackLineMarkers<Marker extends { id: string; line: number }>(
   monaco: typeof Monaco,
-  documents: Pick<Documents, 'onDidLoad' | 'onDidSave'>,
+  documents: Pick<Documents, 'onDidLoad' | 'onDidSave' | 'onRename'>,
   owner: MarkerOwner<Marker>,
 ) {
   /** The decoration ids of each document, by marker id. */
@@ -41,6 +41,12 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
     const later = changesOf(uri).filter((change) => change.versionId > versionId)
     unsavedChanges.set(uri, later)
     owner.onSave(uri, (line) => lineBeforeChanges(later, line))
+  })
+  documents.onRename(({ newUriOf }) => {
+    for (const [uri, changes] of [...unsavedChanges]) {
+      const newUri = newUriOf(uri)
+      if (newUri !== undefined) unsavedChanges.set(newUri, changesBeforeNewModel(changes))
+    }
   })
 
   return {

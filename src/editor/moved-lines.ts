@@ -3,7 +3,13 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
 import { normalizeUri } from './file-uri'
-import { type LineChange, lineAfterChanges, lineBeforeChanges, onLineChange } from './line-edits'
+import {
+  changesBeforeNewModel,
+  type LineChange,
+  lineAfterChanges,
+  lineBeforeChanges,
+  onLineChange,
+} from './line-edits'
 
 interface Position {
   line: number
@@ -44,9 +50,11 @@ export type MovedLines = ReturnType<typeof trackMovedLines>
 /** Remembers how edits have moved the lines of open documents, so that positions in their saved texts can be found. */
 export function trackMovedLines(
   monaco: Pick<typeof Monaco, 'editor'>,
-  documents: Pick<Documents, 'onDidLoad' | 'onWillSave' | 'onDidSave' | 'diskHash'>,
+  documents: Pick<Documents, 'onDidLoad' | 'onWillSave' | 'onDidSave' | 'onRename' | 'diskHash'>,
 ) {
   const histories = new Map<string, History>()
+  /** By the new URIs of renamed documents, which get their new models next. */
+  const renamed = new Map<string, History>()
   const moved = createEmitter<[uri: string]>()
 
   for (const model of monaco.editor.getModels()) track(model)
@@ -57,6 +65,15 @@ export function trackMovedLines(
   })
   documents.onDidSave(addSavedText)
   documents.onDidLoad((uri) => addSavedText(uri))
+  documents.onRename(({ newUriOf }) => {
+    for (const [uri, history] of [...histories]) {
+      const newUri = newUriOf(uri)
+      if (newUri === undefined) continue
+      histories.delete(uri)
+      history.changes = changesBeforeNewModel(history.changes)
+      renamed.set(newUri, history)
+    }
+  })
 
   return {
     /** Fires when lines of the document have moved. */
@@ -101,7 +118,8 @@ export function trackMovedLines(
 
   function track(model: TextModel) {
     const uri = model.uri.toString()
-    const history: History = { changes: [], savedTexts: [] }
+    const history = renamed.get(uri) ?? { changes: [], savedTexts: [] }
+    renamed.delete(uri)
     histories.set(uri, history)
     onLineChange(model, (change) => {
       if (history.changes.length === 0)
@@ -110,6 +128,7 @@ export function trackMovedLines(
       moved.emit(uri)
     })
     model.onWillDispose(() => {
+      if (histories.get(uri) !== history) return // It was renamed.
       // The edits that were never saved are gone.
       history.changes.length = history.savedTexts.at(-1)?.changeCount ?? 0
       histories.delete(uri)

@@ -348,15 +348,22 @@ test('Auto Save is debounced and reports a failure only once', async () => {
 })
 
 test('the document of a renamed file keeps its place and its unsaved text', async () => {
-  await type('1', 'bob')
+  await type('1\n', 'bob')
   await page.evaluate(() => {
     disk.bill = disk.bob!
     delete disk.bob
   })
   await choose('fsops.onChanged', { parent: '', renamed: { from: '/bob', to: '/bill' } })
   expect([await tabs(), await page.title()]).toEqual([['ann bill* cid'], 'cid — Tarnforge'])
+  // What a build has found in the saved text is still shown where the unsaved lines have moved it.
+  expect(
+    await page.evaluate(() => workbench.movedLines.atPresentLine({ file: 'file:///bill', line: 1 }).line),
+  ).toBe(2)
   await choose('file.onMenuSaveAll')
-  expect([await tabs(), await files()]).toEqual([['ann bill cid'], { ann: 'ann', bill: '1bob', cid: 'cid' }])
+  expect([await tabs(), await files()]).toEqual([
+    ['ann bill cid'],
+    { ann: 'ann', bill: '1\nbob', cid: 'cid' },
+  ])
 })
 
 test.each([
