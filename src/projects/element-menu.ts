@@ -26,6 +26,7 @@ export async function elementMenuRows(
   context: ContextBridge,
   project: ActiveProjectDetail,
   element: ProjectElementNode,
+  onRenamed: (newName: string) => void,
 ): Promise<MenuRow[]> {
   const { relPath, model, publisher } = project
   const { name, axType, filePath, startupEligible } = element
@@ -42,7 +43,7 @@ export async function elementMenuRows(
   const editRows: MenuRow[] = [
     {
       label: 'Rename Element…',
-      run: () => renameProjectElement(context, request, target),
+      run: () => renameProjectElement(context, request, target, onRenamed),
       ...availability,
     },
     {
@@ -106,16 +107,20 @@ async function renameProjectElement(
   { projects }: ContextBridge,
   element: ElementDeleteRequest,
   target: string,
+  onRenamed: (newName: string) => void,
 ) {
   const { name, axType } = element
   const title = `Rename ${typeLabel(axType).word} "${name}"`
-  await promptText(title, 'New element name', name, target, async (newName) => {
+  let isRenamed = false
+  const accepted = await promptText(title, 'New element name', name, target, async (newName) => {
     if (!newName || newName === name) return undefined
     const result = await projects.renameElement({ ...element, newName }).catch(refuseWithReason)
     if (!result.ok && result.reason) return result.reason
     await reportElementOp(name, result, `${name} renamed to ${newName}`)
+    isRenamed = result.ok
     return undefined
   })
+  if (accepted && isRenamed) onRenamed(accepted)
 }
 
 async function deleteProjectElement(

@@ -79,7 +79,7 @@ export function createProjectTree(
     const mode = grouping.mode()
     const groups = groupProjectElements(elementsOf(project), mode)
     const nodes = groups.flatMap((group) =>
-      mode === 'folder' && group.key === '' ? elementNodes(project, group) : groupNode(project, group),
+      mode === 'folder' && group.key === '' ? elementNodes(project, group, []) : groupNode(project, group),
     )
     if (mode === 'folder') {
       const existing = new Set(groups.map(({ key }) => key.toLowerCase()))
@@ -104,7 +104,7 @@ export function createProjectTree(
       className: 'projects-node projects-folder',
       data: { groupKey: key },
       startsOpen: true,
-      children: () => elementNodes(project, group),
+      children: () => elementNodes(project, group, [`group ${key}`]),
       ...(key === UNRESOLVED_GROUP_KEY && {
         rowClass: 'projects-dimmed',
         tooltip: 'references with no resolved element file (deleted or renamed?)',
@@ -130,12 +130,17 @@ export function createProjectTree(
     }
   }
 
-  function elementNodes(project: ActiveProjectDetail, { elements }: ProjectElementGroup): TreeNode[] {
+  function elementNodes(
+    project: ActiveProjectDetail,
+    { elements }: ProjectElementGroup,
+    parentPath: string[],
+  ): TreeNode[] {
     const unresolvedTooltip = project.indexReady
       ? 'not found in the metadata index (deleted or renamed?)'
       : 'index not ready — cannot resolve the element file'
     return elements.map((element) => {
       const { name, axType, filePath } = element
+      const goToRenamed = (newName: string) => tree.goTo([...parentPath, elementKey(axType, newName)])
       return {
         key: elementKey(axType, name),
         label: name,
@@ -146,7 +151,7 @@ export function createProjectTree(
         className: classNames('projects-node projects-element', !filePath && 'projects-dimmed'),
         open: filePath ? (takesFocus) => host.openSource(filePath, takesFocus) : undefined,
         openMenu: (x, y) =>
-          void elementMenuRows(host, context, project, element)
+          void elementMenuRows(host, context, project, element, goToRenamed)
             .then((rows) => showProjectsMenu(x, y, rows))
             .catch(reportUnexpected),
       }

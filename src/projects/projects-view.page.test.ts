@@ -179,6 +179,20 @@ test('elements can be renamed, except in a UDE environment and those of a Micros
   await click('#projects-prompt-overlay button', 'Cancel')
   expect(await texts('.dialog')).toEqual([])
 
+  await answer('projects.renameElement', { ok: true, refsUpdated: 1 })
+  await openMenu('Car')
+  await choose('Rename Element…')
+  await page.keyboard.type('Zebra\n')
+  await change(
+    projectsState(
+      [...elements, projectElement('AxTable', 'Zebra', { folder: 'Data' })].filter(
+        ({ name }) => name !== 'Car',
+      ),
+    ),
+  )
+  await expect.poll(() => texts('.projects-tree .selected')).toEqual(['Zebra table'])
+  await change(projectsState(elements))
+
   await answer('env.active', { kind: 'ude', name: 'cloud' } as UdeProfile)
   await openMenu('Car')
   expect(await texts('.aot-context-item.disabled')).toEqual(['Rename Element…', 'Delete Element…'])
