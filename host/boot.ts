@@ -193,6 +193,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
       reindexChanged,
       reindexAot,
       reindexPackages: aot.reindexPackages,
+      onMetadataReady: build.refreshToolchain,
       reportFileChanges,
       onBuildStateChanged: build.onStateChanged,
       onWorkspaceChanged: workspace.onChanged,

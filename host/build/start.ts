@@ -69,6 +69,11 @@ export function startBuildService(
   }
   findOnAllDrives().then(reportToolchain).catch(reportUnexpected)
   rootSwitch.addStep(() => reportToolchain(findToolchain()))
+  /** The tools can be in a metadata folder that wasn't there at the start. */
+  function refreshToolchain() {
+    const toolchain = findToolchain()
+    if (toolchain.xppcPath !== status.snapshot().compile.xppcPath) reportToolchain(toolchain)
+  }
 
   function reportProgress({ building, module }: BuildState) {
     const reported = status.snapshot().compile.building
@@ -221,5 +226,12 @@ export function startBuildService(
       .ordered
   }
 
-  return { ...service, missingChanges, saveDocuments, followFiles, onStateChanged: stateChanged.on }
+  return {
+    ...service,
+    missingChanges,
+    saveDocuments,
+    followFiles,
+    refreshToolchain,
+    onStateChanged: stateChanged.on,
+  }
 }

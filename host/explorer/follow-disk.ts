@@ -17,6 +17,8 @@ interface Dependencies {
   reindexAot(): Promise<unknown>
   /** Rescans only these packages. */
   reindexPackages(packages: string[]): Promise<unknown>
+  /** Called once the metadata root can be read, and again when it returns, for example with its drive. */
+  onMetadataReady(): void
   reportFileChanges: ReportFileChanges
   onBuildStateChanged(listener: (state: BuildState) => void): void
   onWorkspaceChanged(listener: () => void): void
@@ -67,7 +69,9 @@ export function followDisk(
       // Listing the folders of a large root takes seconds, and the index may have passed those that changed meanwhile.
       const onReady = (isNew: boolean) => {
         if (isNew) deps.reportFileChanges()
-        if (aotRoot && isInside(folder, aotRoot, true)) void deps.reindexAot().catch(reportUnexpected)
+        if (!aotRoot || !isInside(folder, aotRoot, true)) return
+        void deps.reindexAot().catch(reportUnexpected)
+        deps.onMetadataReady()
       }
       watches.set(folder, watchTree(folder, { includes, onChanged, onReady }))
     }
