@@ -18,7 +18,14 @@ export function renderWizardPlan(files: GeneratedFilePreview[], existing: string
   const previews = files.map((file, index) => {
     const tab = h(
       'button',
-      { type: 'button', className: 'wizard-preview-tab', onclick: () => select(index) },
+      {
+        type: 'button',
+        className: 'wizard-preview-tab',
+        title: file.relPath,
+        onclick: () => select(index),
+      },
+      // A form and its menu item usually have the same name.
+      createIcon(typeLabel(file.axFolder).icon),
       file.fileName,
     )
     const pane = h('div', { className: 'wizard-preview-pane' }, previewText(file))
