@@ -36,6 +36,7 @@ async function perform(...actions: string[]) {
     else if (action === '<') await page.click('.wizard-back')
     else if (action === '+')
       await page.$$eval('.wizard-table-add', (all) => (all.at(-1) as HTMLElement).click())
+    else if (action === '-') await page.click('.wizard-table-remove')
     else await page.evaluate(fillIn, ...(action.split('=') as [string, string]))
   }
 }
@@ -175,6 +176,11 @@ test.each([
       fieldGroups: { autoReport: ['B2', 'A'], autoLookup: ['A', 'B2'] },
       primaryIndex: { name: 'CustIdx', fields: ['B2', 'A'], unique: false },
     },
+  ],
+  [
+    'table',
+    '> > fields.0.name=A fields.0.edtName=E + fields.1.name=B fields.1.edtName=E > autoReport=A,B > < < - + fields.1.name=A fields.1.edtName=E > > >',
+    { fieldGroups: { autoReport: ['A', 'B'] } },
   ],
   [
     'report',
