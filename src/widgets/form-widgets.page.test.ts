@@ -14,6 +14,7 @@ declare const { createTextField, textInput }: typeof fields
 declare const { openModalDialog }: typeof modalDialog
 declare const { addSuggestions }: typeof suggestionField
 declare global {
+  var form: modalDialog.Dialog | undefined
   var showForm: (content: HTMLElement) => void
   var submitCount: number
   var models: checklist.Checklist
@@ -33,15 +34,17 @@ const inputValues = () => page.$$eval('#form input', (all) => all.map(({ value }
 
 beforeEach(() =>
   page.evaluate(() => {
+    window.form?.close()
     window.submitCount = 0
-    window.showForm = (content) =>
-      openModalDialog({
+    window.showForm = (content) => {
+      window.form = openModalDialog({
         id: 'form',
         title: 'Test',
         content: [content],
         buttons: [formButton('OK', { primary: true, onclick: () => submitCount++ })],
         submitOnEnter: true,
       })
+    }
   }),
 )
 

@@ -68,6 +68,25 @@ test('a dialog replaces the one with its id, Tab cycles within it, and closing r
   expect(await state()).toEqual({ events: ['closed', 'closed'], open: [], focus: 'outside' })
 })
 
+test('a dialog that arrives late waits until the one with its id, which the user is filling in, is closed', async () => {
+  await page.evaluate(() => openTestDialog({ title: 'First' }))
+  await page.keyboard.type('ty')
+  await page.evaluate(() => {
+    const first = testDialog
+    openTestDialog({ title: 'Replaced' })
+    openTestDialog({ title: 'Late' })
+    window.testDialog = first
+  })
+  await page.keyboard.type('ped')
+  const titleAndText = () =>
+    page.$$eval('.dialog', (all) => all.map((box) => [box.ariaLabel, box.querySelector('input')!.value]))
+  expect([await titleAndText(), (await state()).events]).toEqual([[['First', 'typed']], ['closed']])
+  await page.evaluate(() => testDialog.close())
+  expect([await titleAndText(), (await state()).focus]).toEqual([[['Late', '']], 'name'])
+  await page.keyboard.press('Escape')
+  expect(await state()).toMatchObject({ open: [], focus: 'outside' })
+})
+
 test('a failure focuses the control that it is about, and editing that removes it', async () => {
   const statusText = () => page.$eval('.status-line', ({ textContent }) => textContent)
   await page.evaluate(() => {

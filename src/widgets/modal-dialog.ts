@@ -14,7 +14,10 @@ import { createStatusLine, type StatusLine } from './status-line'
 type DialogPart = 'overlay' | 'box' | 'header' | 'title' | 'closeButton' | 'body' | 'status' | 'footer'
 
 export interface DialogOptions {
-  /** The id of the overlay. An open dialog with the same id is closed first, without `canClose`. */
+  /**
+   * The id of the overlay. An open dialog with the same id is closed first, without `canClose`. If the user has entered
+   * something there, the new dialog waits until that one is closed.
+   */
   id: string
   title: string
   /** Stacked in the scrolling body. */
@@ -75,8 +78,16 @@ export interface Dialog {
 /** The controls whose state isn't worth a question. */
 const NO_ENTRY = 'select, [type="radio"], [data-filter]'
 
-/** By overlay id, from bottom to top. */
-const openDialogs = new Map<string, Dialog>()
+interface OpenDialog {
+  id: string
+  dialog: Dialog
+  hasUnsentEntries(): boolean
+  /** Set while the dialog waits for another one with its id. */
+  show?: () => void
+}
+
+/** From bottom to top. */
+const openDialogs: OpenDialog[] = []
 
 /**
  * Shows a dialog above the workbench and above the dialogs that are already open. Escape and a click on the backdrop close
@@ -85,8 +96,10 @@ const openDialogs = new Map<string, Dialog>()
  */
 export function openModalDialog(options: DialogOptions): Dialog {
   const { id, canClose = mayDiscard } = options
-  openDialogs.get(id)?.close()
-  const opener = focusedByUser()
+  const sameId = openDialogs.filter((other) => other.id === id)
+  const hasToWait = sameId.some((other) => other.hasUnsentEntries())
+  for (const other of sameId) if (!other.hasUnsentEntries()) other.dialog.close()
+  let opener = focusedByUser()
   const status = createStatusLine()
   const parts = buildParts(options, status.element)
   const { overlay, box, body, footer } = parts
@@ -94,6 +107,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
   let isAskingToClose = false
   let hasEntries = false
   let runningWork = 0
+  const entry: OpenDialog = { id, dialog, hasUnsentEntries, ...(hasToWait && { show: showAfterOther }) }
 
   parts.closeButton.onclick = requestClose
   overlay.addEventListener('mousedown', (event) => {
@@ -112,15 +126,24 @@ export function openModalDialog(options: DialogOptions): Dialog {
   })
   const removeEscapeListener = listen(window, 'keydown', handleEscape, true)
 
-  document.body.append(overlay)
-  openDialogs.set(id, dialog)
+  if (!hasToWait) document.body.append(overlay)
+  openDialogs.push(entry)
   showPage(options)
   options.signal?.addEventListener('abort', close)
   if (options.signal?.aborted) close()
   return dialog
 
   function isOpen() {
-    return openDialogs.get(id) === dialog
+    return openDialogs.includes(entry)
+  }
+
+  function showAfterOther() {
+    entry.show = undefined
+    opener = document.activeElement
+    document.body.append(overlay)
+    openDialogs.push(...openDialogs.splice(openDialogs.indexOf(entry), 1))
+    const target = options.initialFocus ?? tabStops(body)[0] ?? tabStops(footer)[0] ?? box
+    target.focus()
   }
 
   function showPage({ title, content, buttons, initialFocus }: Parameters<Dialog['showPage']>[0]) {
@@ -163,17 +186,17 @@ export function openModalDialog(options: DialogOptions): Dialog {
   }
 
   /** What is being sent is no longer lost. */
+  function hasUnsentEntries() {
+    return (options.hasEntries?.() ?? hasEntries) && !isBusy()
+  }
+
   function mayDiscard() {
-    return (
-      !(options.hasEntries?.() ?? hasEntries) ||
-      isBusy() ||
-      confirmDiscard(`Discard your entries in ${parts.title.textContent}?`)
-    )
+    return !hasUnsentEntries() || confirmDiscard(`Discard your entries in ${parts.title.textContent}?`)
   }
 
   function close() {
     if (!isOpen()) return
-    openDialogs.delete(id)
+    openDialogs.splice(openDialogs.indexOf(entry), 1)
     removeEscapeListener()
     options.signal?.removeEventListener('abort', close)
     // Disabling or removing the focused control leaves the focus on <body>.
@@ -182,6 +205,8 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
     if (document.activeElement === document.body) topmostDialog()?.parts.box.focus()
     options.onClose?.()
+    if (!openDialogs.some((other) => other.id === id && !other.show))
+      openDialogs.find((other) => other.id === id)?.show?.()
   }
 
   function showFailure(text: string, invalidControl?: HTMLElement) {
@@ -218,7 +243,7 @@ export function isDialogOpen(): boolean {
 }
 
 function topmostDialog(): Dialog | undefined {
-  return [...openDialogs.values()].findLast(({ parts }) => parts.overlay.isConnected)
+  return openDialogs.findLast(({ dialog }) => dialog.parts.overlay.isConnected)?.dialog
 }
 
 function buildParts(options: DialogOptions, status: HTMLElement): Record<DialogPart, HTMLElement> {

@@ -52,6 +52,8 @@ function fillIn(fieldId: string, value: string) {
 beforeAll(() => page.evaluate(() => installWizardLauncher(() => {})))
 
 beforeEach(async () => {
+  await page.evaluate(() => document.querySelector<HTMLElement>('.wizard-cancel')?.click())
+  await page.evaluate(() => document.querySelector<HTMLElement>('#wizard-discard-overlay .primary')?.click())
   await answer('activeModel.get', { activeModel: null, source: null })
   await answer('aot.elements', { ready: false, elements: [] })
   await answer('models.list', { ok: true, models: [] })
