@@ -148,6 +148,16 @@ describe('the tree', () => {
     expect(tree.nodeAt(4, 13).closest('method_declaration')?.index).toBe(method?.index)
   })
 
+  test('nodes are found quickly, however deeply they are nested', () => {
+    const text = `class A { void run() { a${'.b'.repeat(30_000)}; } }`
+    const tree = parseXpp(text)
+    const started = performance.now()
+    const names = [...text.matchAll(/(?<=\.)b/g)]
+    expect(names.filter(({ index }) => tree.nodeAtOffset(index).closest('string_literal'))).toEqual([])
+    // A walk through all the levels for each name takes ten times as long.
+    expect(performance.now() - started).toBeLessThan(3000)
+  })
+
   test('"&&" and "||" group from the left, comparisons bind tighter', () => {
     const [outer] = parseXpp('x = a || b == 1 && c;').root.descendants('binary_expression')
     expect(outer?.namedChildren.map((node) => node.text)).toEqual(['a || b == 1', 'c'])
