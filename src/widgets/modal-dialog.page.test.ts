@@ -126,6 +126,15 @@ test('a nested confirmation can veto closing, and Escape closes only the topmost
   expect(await state()).toEqual({ events: ['closed'], open: [], focus: 'outside' })
 })
 
+test('a press on a disabled button leaves the focus in its field', async () => {
+  await page.evaluate(() => {
+    openTestDialog()
+    document.querySelector<HTMLButtonElement>('#save')!.disabled = true
+  })
+  await page.click('#save')
+  expect((await state()).focus).toBe('name')
+})
+
 test('a busy dialog cannot be submitted again or dismissed, and is usable after the work fails', async () => {
   await page.evaluate(() => {
     openTestDialog({ submitOnEnter: true })

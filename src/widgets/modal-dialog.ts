@@ -117,6 +117,11 @@ export function openModalDialog(options: DialogOptions): Dialog {
     // The second press of a double click on the button that opened the dialog lands here.
     if (event.button === 0 && event.detail <= 1 && !isBusy()) requestClose()
   })
+  overlay.addEventListener('pointerdown', (event) => {
+    // The second press of a double click lands on a button that the first has disabled, and what is typed next belongs in
+    // the field that has the focus. A disabled button gets no "mousedown".
+    if (event.target instanceof Element && event.target.closest('button:disabled')) event.preventDefault()
+  })
   overlay.addEventListener('input', ({ target }) => {
     if (target instanceof Element && !target.matches(NO_ENTRY)) hasEntries = true
   })
