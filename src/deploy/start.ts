@@ -1,5 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
+import { claimForDialog } from '../dom/focus-claim'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import { fileUriToPath } from '../editor/file-uri'
 import type { Workbench } from '../workbench/workbench'
@@ -7,8 +8,9 @@ import type { Workbench } from '../workbench/workbench'
 const END_STAGES = ['done', 'failed', 'cancelled']
 
 export function startDeploy({ buildDrawer, editorGroups }: Workbench): void {
-  const withFlows = (use: (flows: typeof import('./deploy-flows')) => Promise<void>) =>
-    void import('./deploy-flows').then(use).catch(reportUnexpected)
+  type UseFlows = (flows: typeof import('./deploy-flows')) => Promise<void>
+  const withFlows = (use: UseFlows) => import('./deploy-flows').then(use).catch(reportUnexpected)
+  const openDialog = (use: UseFlows) => void claimForDialog(() => withFlows(use))
 
   const openFile = () => fileUriToPath(editorGroups.activeEditor().getModel()?.uri.toString() ?? '') ?? ''
 
@@ -16,10 +18,10 @@ export function startDeploy({ buildDrawer, editorGroups }: Workbench): void {
   bridge.deploy.onState(({ stage, error }) => {
     if (!END_STAGES.includes(stage)) return
     if (stage !== 'done') buildDrawer.appendBuildOutput(`pipeline ${stage}${error ? `: ${error}` : ''}`)
-    withFlows((flows) => flows.appendUdeOperationLog(buildDrawer))
+    void withFlows((flows) => flows.appendUdeOperationLog(buildDrawer))
   })
   bridge.deploy.onMenuSync(() => dispatch('xpp:db-sync'))
   bridge.deploy.onMenuDeploy(() => dispatch('xpp:deploy'))
-  onPageEvent('xpp:db-sync', () => withFlows((flows) => flows.runDatabaseSync(buildDrawer, openFile())))
-  onPageEvent('xpp:deploy', () => withFlows((flows) => flows.runDeploy(buildDrawer, openFile())))
+  onPageEvent('xpp:db-sync', () => openDialog((flows) => flows.runDatabaseSync(buildDrawer, openFile())))
+  onPageEvent('xpp:deploy', () => openDialog((flows) => flows.runDeploy(buildDrawer, openFile())))
 }

@@ -87,6 +87,15 @@ test('a dialog that arrives late waits until the one with its id, which the user
   expect(await state()).toMatchObject({ open: [], focus: 'outside' })
 })
 
+test('a dialog that appears while the user types is not answered by the text', async () => {
+  await page.keyboard.type('some')
+  await page.evaluate(() => openTestDialog({ content: [] }))
+  await page.keyboard.type(' more text\n')
+  expect(await state()).toEqual({ events: [], open: ['form'], focus: 'save' })
+  await page.keyboard.press('Enter')
+  expect((await state()).events).toEqual(['save'])
+})
+
 test('a failure focuses the control that it is about, and editing that removes it', async () => {
   const statusText = () => page.$eval('.status-line', ({ textContent }) => textContent)
   await page.evaluate(() => {

@@ -2,6 +2,7 @@ import './modal-dialog.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { focusedByUser, focusInDialog } from '../dom/focus-claim'
 import { h } from '../dom/h'
+import { ignoreTypedAnswers } from '../dom/ignore-typed-answers'
 import { listen } from '../dom/listen'
 import { showToast } from '../toast/toast'
 import { iconButton } from './buttons'
@@ -129,6 +130,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (event.key === 'Tab') wrapFocus(event, box)
     else if (event.key === 'Enter' && options.submitOnEnter) submit(event, footer)
   })
+  ignoreTypedAnswers(box)
   const removeEscapeListener = listen(window, 'keydown', handleEscape, true)
 
   if (!hasToWait) document.body.append(overlay)
