@@ -149,8 +149,11 @@ export function openModalDialog(options: DialogOptions): Dialog {
     opener = document.activeElement
     document.body.append(overlay)
     openDialogs.push(...openDialogs.splice(openDialogs.indexOf(entry), 1))
-    const target = options.initialFocus ?? tabStops(body)[0] ?? tabStops(footer)[0] ?? box
-    target.focus()
+    ;(options.initialFocus ?? firstControl()).focus()
+  }
+
+  function firstControl() {
+    return tabStops(body)[0] ?? tabStops(footer)[0] ?? box
   }
 
   function showPage({ title, content, buttons, initialFocus }: Parameters<Dialog['showPage']>[0]) {
@@ -159,8 +162,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (buttons) footer.replaceChildren(...buttons)
     // A result page has nothing to lose.
     if (!body.querySelector('input, select, textarea')) hasEntries = false
-    const target = initialFocus ?? tabStops(body)[0] ?? tabStops(footer)[0] ?? box
-    if (topmostDialog() === dialog) focusInDialog(target)
+    if (topmostDialog() === dialog) focusInDialog(initialFocus ?? firstControl())
   }
 
   function handleEscape(event: KeyboardEvent) {
