@@ -121,7 +121,7 @@ function definitionAt(
 }
 
 /** Returns the base classes and macro libraries whose macros the code of a class can use. */
-export function macroSources(
+function macroSources(
   workspace: WorkspaceIndex | null,
   declaration: XppTree | null,
   code: string,

@@ -57,7 +57,7 @@ export function compilePlanSummary({ reason, counts }: ProjectCompilePlan, eleme
   )
 }
 
-export function toSeconds(milliseconds: number): number {
+function toSeconds(milliseconds: number): number {
   return Math.round(milliseconds / 1000)
 }
 

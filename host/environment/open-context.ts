@@ -29,7 +29,7 @@ const NO_METADATA: MetadataRootResolution = {
 }
 
 /** The code of the error that refuses a request because what it names is no longer open. */
-export const OUTDATED_CONTEXT = 'outdated-context'
+const OUTDATED_CONTEXT = 'outdated-context'
 
 export interface OpenContextStore {
   /**
@@ -105,7 +105,7 @@ export function createOpenContext(settings: Pick<SettingsFile, 'load'>): OpenCon
 }
 
 /** The folder whose files the explorer shows. */
-export const browsedFolder = ({ workspace, metadata }: OpenContext): string => workspace.root ?? metadata.root
+const browsedFolder = ({ workspace, metadata }: OpenContext): string => workspace.root ?? metadata.root
 
 /** Returns what has changed for the user, or undefined if it is the same. */
 export function describeChange(shown: OpenContext, now: OpenContext, uses: ContextUse): string | undefined {

@@ -10,7 +10,7 @@ import type { TestCaseResult, TestRunRequest } from '../xpp-tests/channels'
 const loadProjects = () => import('../projects/rnrproj')
 
 /** The work on texts from outside that can take longer than the host may be blocked. All results can be cloned. */
-export const textTasks = {
+const textTasks = {
   parseProject: async (text: string) => (await loadProjects()).parseProject(text),
   /** Returns null if a rewrite would damage the file. */
   async parseMergeableProject(text: string) {

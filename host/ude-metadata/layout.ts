@@ -21,7 +21,7 @@ export function validateMetadataRootCandidate(folder: string): Promise<LayoutChe
 }
 
 /** Returns whether the folder directly holds package folders. */
-export function looksLikeModelFolder(folder: string): boolean {
+function looksLikeModelFolder(folder: string): boolean {
   for (const entry of entriesOf(folder)) {
     if (entry.isDirectory() && existsSync(join(folder, entry.name, DESCRIPTOR))) return true
   }

@@ -14,7 +14,7 @@ const ROOT_NAMESPACES: [root: RegExp, version: string][] = [
 ]
 
 /** Returns the default namespace of the documents with this root, if they have one. */
-export function rootNamespace(tag: string): string | undefined {
+function rootNamespace(tag: string): string | undefined {
   const [, version] = ROOT_NAMESPACES.find(([root]) => root.test(tag)) ?? []
   return version && NAMESPACE + version
 }

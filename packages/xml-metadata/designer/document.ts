@@ -66,7 +66,7 @@ export interface CanvasDocument {
   rootIds: string[]
 }
 
-export const NEUTRAL_ANCHOR: NodeAnchor = Object.freeze({
+const NEUTRAL_ANCHOR: NodeAnchor = Object.freeze({
   top: false,
   right: false,
   bottom: false,
