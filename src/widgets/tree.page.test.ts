@@ -238,19 +238,24 @@ test('open branches and the selection return after search results were shown', a
   expect(await rows()).toBe(before)
 })
 
-test('ten thousand rows are all in the document, and the last one comes into view', async () => {
+test('of ten thousand rows, the last one comes into view and stays there in a lower tree', async () => {
   await page.evaluate(() => {
     cars = Array.from({ length: 10_000 }, (_, index) => `Car ${index}`)
   })
   await press('ArrowRight')
   await page.waitForFunction(() => tree.element.querySelectorAll('li').length > 10_000)
   await press('End', 'ArrowUp', 'ArrowUp')
-  const seen = await page.evaluate(() => {
-    const { top, bottom } = document.activeElement!.getBoundingClientRect()
-    const box = tree.element.getBoundingClientRect()
-    return [document.activeElement!.textContent, top >= box.top && bottom <= box.bottom]
+  const seen = () =>
+    page.evaluate(() => {
+      const { top, bottom } = document.activeElement!.getBoundingClientRect()
+      const box = tree.element.getBoundingClientRect()
+      return [document.activeElement!.textContent, top >= box.top && bottom <= box.bottom]
+    })
+  expect(await seen()).toEqual(['Car 9999', true])
+  await page.evaluate(() => {
+    tree.element.style.height = '100px'
   })
-  expect(seen).toEqual(['Car 9999', true])
+  await expect.poll(seen).toEqual(['Car 9999', true])
 })
 
 test('row actions work by keyboard and mouse without activating the row, and survive an update', async () => {

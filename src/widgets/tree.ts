@@ -93,6 +93,7 @@ export function createTree(label: string): Tree {
   let hidden: { subject?: string; children: TreeItem[]; current?: TreeItem; scrollTop: number } | undefined
 
   handlePointer()
+  keepCurrentInView()
   element.addEventListener('focusin', (event) => {
     const item = branches.itemOf(event.target)
     if (item) selection.select(item)
@@ -185,6 +186,19 @@ export function createTree(label: string): Tree {
       event.preventDefault()
       openMenu(event.clientX, event.clientY)
     })
+  }
+
+  /** Another view that grows, such as the output of a test run, must not cover the row that it is about. */
+  function keepCurrentInView() {
+    let height = 0
+    new ResizeObserver(() => {
+      const before = height
+      height = element.clientHeight
+      const row = height < before ? selection.current()?.row : undefined
+      if (!row) return
+      const top = row.getBoundingClientRect().top - element.getBoundingClientRect().top
+      if (top >= 0 && top < before) row.scrollIntoView({ block: 'nearest' })
+    }).observe(element)
   }
 
   function activate(item: TreeItem, takesFocus = false) {

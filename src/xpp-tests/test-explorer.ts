@@ -93,9 +93,6 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
 
   async function startTestRun(classes: TestClass[], method?: string) {
     outputSection.open = true
-    // The output takes its place from the tree. The tests that run stay in view.
-    const focused = document.activeElement
-    if (treeView.element.contains(focused)) focused?.scrollIntoView({ block: 'nearest' })
     const result = await shown.tests.start({
       classes: classes.map(({ name }) => name),
       tests: classes.flatMap(({ name: className, methods }) =>
