@@ -28,6 +28,11 @@ test.each([
     element('class X { }', method('run', '    void run() { }')),
   ],
   [
+    'a method below the class',
+    element(`class X\n{\n${two}\n}\n\n${run}`),
+    element('class X\n{\n}', method('two', two), method('run', run)),
+  ],
+  [
     'a second method of a <Source>',
     element('class X\n{\n}', method('old', `    void old()\n    {\n    }\n\n${run}`), method('two', two)),
     element(

@@ -202,13 +202,14 @@ function gapLeftBy(code: string, from: number, to: number, shift: number) {
   return { start: shift + from - before.length + keptBefore, end: shift + to }
 }
 
-/** Returns the methods of the class that are free of syntax errors, in source order. */
+/** Returns the methods in and below the class that are free of syntax errors, in source order. */
 function findMethods(code: string): FoundMethod[] {
   const tree = parseXpp(code)
   const [type] = tree.root.childrenOfType('class_declaration', 'interface_declaration')
   const body = type?.child('class_body')
   if (!body) return []
-  const methods = body.childrenOfType('method_declaration')
+  const inClass = body.childrenOfType('method_declaration')
+  const methods = [...inClass, ...tree.root.childrenOfType('method_declaration')]
   const isWithin = (node: XppNode, method: XppNode) =>
     method.startOffset <= node.startOffset && node.endOffset <= method.endOffset
   const errors = [...tree.errors()]
@@ -218,15 +219,15 @@ function findMethods(code: string): FoundMethod[] {
   return methods.flatMap((method) => {
     const name = method.field('name')
     if (!name || name.isMissing || errors.some((error) => isWithin(error, method))) return []
-    return { name: name.text, ...withComments(code, body, method) }
+    return { name: name.text, ...withComments(code, inClass.includes(method) ? body : tree.root, method) }
   })
 }
 
 /** The comments directly above the method belong to it, and one behind it on its last line. */
-function withComments(code: string, body: XppNode, method: XppNode): { from: number; to: number } {
+function withComments(code: string, parent: XppNode, method: XppNode): { from: number; to: number } {
   let from = method.startOffset
   let to = method.endOffset
-  const comments = body.childrenOfType('comment')
+  const comments = parent.childrenOfType('comment')
   for (const { startOffset, endOffset } of comments.toReversed()) {
     if (endOffset > from) continue
     const isOwnLine = /(?:^|\n)[ \t]*$/.test(code.slice(0, startOffset))
