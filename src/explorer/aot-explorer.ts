@@ -287,6 +287,7 @@ export function createAotExplorer(host: ExplorerHost) {
       ...[...groups].map(([label, found]) => ({
         key: label,
         label: `${label} (${found.length})`,
+        rowClass: 'aot-hit-group',
         startsOpen: true,
         children: () => found.map(hitNode),
       })),

@@ -18,8 +18,8 @@ function keptLength(name: string, endLength: number): number {
   return Math.max(endLength, common && common + Math.min(endLength, DISTINCT_LENGTH))
 }
 
-/** Between an element and its method or field. */
-const MEMBER_SEPARATOR = ' › '
+/** Between an element and its method or field, or a model and a type. */
+const SEPARATOR = / [›/] /
 
 /**
  * The name in a row. In a narrow row it loses its middle, because long names often differ only at their end;
@@ -29,13 +29,14 @@ export function rowLabel(name: string, className = '', endLength = END_LENGTH): 
   const text = rowText(name)
   const label = h('span', { className: `row-text ${className}`.trim() }, text)
   if (fitsAnyRow(text, endLength)) return label
-  const memberStart = text.indexOf(MEMBER_SEPARATOR)
-  if (memberStart < 0) keepEnd(label, text, endLength)
+  const separator = SEPARATOR.exec(text)
+  if (!separator) keepEnd(label, text, endLength)
   else {
     label.classList.add('row-text-member')
-    const member = text.slice(memberStart + MEMBER_SEPARATOR.length)
-    const owner = rowLabel(text.slice(0, memberStart), '', SHORT_END_LENGTH)
-    const end = h('span', {}, MEMBER_SEPARATOR, rowLabel(member, '', SHORT_END_LENGTH))
+    const [between] = separator
+    const member = text.slice(separator.index + between.length)
+    const owner = rowLabel(text.slice(0, separator.index), '', SHORT_END_LENGTH)
+    const end = h('span', {}, between, rowLabel(member, '', SHORT_END_LENGTH))
     label.replaceChildren(owner, end)
   }
   return label
