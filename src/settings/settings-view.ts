@@ -96,10 +96,15 @@ export function createSettingsView(host: SettingsViewHost) {
   /** Restores the stored text in the lines that are being edited, and asks about longer text that wasn't applied. */
   function mayClose() {
     const edited = [...rows.values()].map(({ input }) => input).filter(hasUnsavedText)
+    const lines = edited.filter((input) => input instanceof HTMLInputElement)
+    const typed = lines.map(({ value }) => value)
     // Leaving such a line stores its text.
-    for (const input of edited) if (input instanceof HTMLInputElement) input.value = input.defaultValue
-    const isUnapplied = edited.some((input) => input instanceof HTMLTextAreaElement)
-    return !isUnapplied || confirmDiscard('Discard the text that is not applied?')
+    for (const input of lines) input.value = input.defaultValue
+    if (lines.length === edited.length) return true
+    return confirmDiscard('Discard the text that is not applied?').then((isDiscarded) => {
+      if (!isDiscarded) for (const [index, input] of lines.entries()) input.value = typed[index]!
+      return isDiscarded
+    })
   }
 
   async function openFile() {
