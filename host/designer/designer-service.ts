@@ -171,7 +171,7 @@ export function createDesignerService(io: DesignerServiceIo) {
         const { relPath, absPath, diskText: oldText } = entry
         const change = { uri: fsPathToCanonicalUri(absPath), oldText, newText: saved.xml }
         if (!io.fitsUnsavedText(change)) return refuse(typedMessage(relPath))
-        entry.diskText = saveText(absPath, saved.xml, undefined, isRestored)
+        entry.diskText = saveText(absPath, saved.xml, undefined, isRestored).newText
         io.onWritten(change)
         return undefined
       })

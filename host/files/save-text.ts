@@ -18,25 +18,31 @@ export function pathOfFileUri(uri: string): string {
 /**
  * Replaces the file's text and keeps its byte-order mark and its line ends. If `expectedHash` (the `textHash` of the
  * text that was last read) is given, the save is refused when the file has changed since. It is created again only with
- * `isDeleted`. Returns the text with the line ends that it has got.
+ * `isDeleted`. Returns the replaced text, and the new one with the line ends that it has got.
  */
-export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): string {
+export function saveText(
+  fsPath: string,
+  text: string,
+  expectedHash?: string,
+  isDeleted = false,
+): { oldText: string | null; newText: string } {
   const name = basename(fsPath)
   checkFileText(fsPath, text)
   const old = readTextIfExists(fsPath)
+  const oldText = old === null ? null : stripByteOrderMark(old)
   if (expectedHash !== undefined) {
     if (old === null && !isDeleted)
       throw new CodedError(`${name} was renamed or deleted; another Save creates it again`, 'ENOENT')
-    const diskHash = textHash(stripByteOrderMark(old ?? ''))
+    const diskHash = textHash(oldText ?? '')
     if (old !== null && diskHash !== expectedHash && diskHash !== textHash(text))
       throw new Error(`${name} has changed on disk; Revert File loads that text, Save As keeps yours`)
   }
   // The folder may have been deleted with the file.
   if (old === null && isDeleted) mkdirSync(dirname(fsPath), { recursive: true })
   const mark = old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
-  const written = withLineEndsOf(old ?? '', text)
-  replaceFileSync(fsPath, mark + written)
-  return written
+  const newText = withLineEndsOf(old ?? '', text)
+  replaceFileSync(fsPath, mark + newText)
+  return { oldText, newText }
 }
 
 /**

@@ -7,6 +7,7 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import type { DesktopShell } from '../shell/desktop-shell'
 import { testHost } from '../testing/test-host'
+import { testPage } from '../testing/test-page'
 import { startFilesService } from './start'
 
 function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> = {}) {
@@ -192,4 +193,15 @@ test('Auto Save changes are broadcast, whether made in the menu or in the settin
       ['files:auto-save-changed', false],
     ]),
   )
+})
+
+test('a save is sent to the windows that have unsaved text of the file', async () => {
+  const { root, router, send, pushes } = setUp({ 'AOT/Foo.xml': 'old' })
+  const uri = fsPathToCanonicalUri(join(root, 'AOT/Foo.xml'))
+  const other = testPage(router)
+  await other.request('file:save', uri, 'first')
+  send('files:keep-unsaved', { uri, text: 'typed' })
+  await other.request('file:save', uri, 'second')
+  const written = pushes.filter(([channel]) => channel === 'files:written')
+  expect(written).toEqual([['files:written', { uri, oldText: 'first', newText: 'second' }]])
 })

@@ -15,7 +15,7 @@ import { fileBaseName, fileUriToPath, languageIdForFile, pathToFileUri } from '.
 import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
-import { mergeDesignerChanges } from './merge-file-change'
+import { mergeWrittenChanges } from './merge-file-change'
 import { mergeSettingsChanges } from './merge-settings-changes'
 import { type Rename, toRename } from './rename'
 import { replaceFirstText, replaceText } from './replace-text'
@@ -53,7 +53,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   })
   startAutoSave(documents, saving)
   mergeSettingsChanges(documents)
-  mergeDesignerChanges(documents)
+  mergeWrittenChanges(documents)
 
   editorGroups.beforeUserClose = saving.mayClose
   Object.assign(window, {

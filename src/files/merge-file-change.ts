@@ -7,8 +7,11 @@ import type { TextModel } from '../editor/editor-types'
 import type { Documents } from './documents'
 import { replaceText } from './replace-text'
 
-/** Adds what a designer writes into a file to the unsaved text of its open tabs, which can then still be saved. */
-export function mergeDesignerChanges(documents: Documents): void {
+/**
+ * Adds what a designer or another window writes into a file to the unsaved text of its open tabs, which can then still be
+ * saved.
+ */
+export function mergeWrittenChanges(documents: Documents): void {
   bridge.files.onWritten(({ uri, ...change }) => {
     for (const model of documents.dirtyModels())
       if (canonicalFileUriKey(model.uri.toString()) === canonicalFileUriKey(uri))
