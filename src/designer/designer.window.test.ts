@@ -28,8 +28,9 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   await page.locator('.wireframe ::-p-text("Grid (MainGrid)")').click()
   await page.locator('[title="Add a control from the palette"]').click()
   await page.locator('.designer-palette ::-p-text(Check box)').click()
-  await page.waitForSelector('[data-key=Name] input:focus')
+  // The name doesn't wait until the new control is shown.
   await page.keyboard.type('IsOpen')
+  await page.waitForSelector('[data-key=Name] input:focus')
   await page.type('[data-key=DataSource] input', 'demo')
   await page.waitForSelector('.suggestion-list ::-p-text(DemoBranchTable)')
   for (const key of ['ArrowDown', 'Enter'] as const) await page.keyboard.press(key)

@@ -1,4 +1,4 @@
-import type { DesignerExtensionSummary, DesignerFormState } from '../../host/designer/channels'
+import type { AddNodeIntent, DesignerExtensionSummary, DesignerFormState } from '../../host/designer/channels'
 import { h } from '../dom/h'
 import { textInput } from '../widgets/fields'
 import { createWireframe } from '../widgets/wireframe'
@@ -18,6 +18,7 @@ export function createFormView(
   session: DesignerPanelSession,
   inspector: HTMLElement,
   select: (nodeId: string) => void,
+  add: (intent: AddNodeIntent) => void,
 ): SessionBody {
   const formState = () => session.snapshot().formState!
   let drawnState: DesignerFormState | undefined
@@ -29,7 +30,7 @@ export function createFormView(
   const wireframe = createWireframe(anchors)
   const patternPanel = createPatternPanel(anchors)
   const palette = createControlPalette(session.palette, (widgetType) =>
-    session.send({ kind: 'add-node', widgetType, anchorNodeId: selectedNodeId }),
+    add({ kind: 'add-node', widgetType, anchorNodeId: selectedNodeId }),
   )
   const search = textInput({
     className: 'designer-search',

@@ -4,6 +4,7 @@ import type { CanvasNode, PropertyValue } from '@tarn-forge/xml-metadata/designe
 import { OPAQUE_TYPE } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import type { InspectorRow } from '@tarn-forge/xml-metadata/designer/inspector'
 import { bridge } from '../bridge'
+import type { FocusClaim } from '../dom/focus-claim'
 import { h } from '../dom/h'
 import { keepFocusIn } from '../dom/keep-focus-in'
 import type { TextField } from '../dom/text-field'
@@ -32,7 +33,7 @@ export function createInspectorView(session: DesignerPanelSession) {
   const latest = createLatest()
   let shownNodeId: string | undefined
   /** The property to edit once its node is shown, and what had the focus before. */
-  let toEdit: { nodeId: string; key: string; focused: Element | null } | undefined
+  let toEdit: { nodeId: string; key: string; focused: Element | null; claim?: FocusClaim } | undefined
 
   return {
     element,
@@ -44,9 +45,12 @@ export function createInspectorView(session: DesignerPanelSession) {
       !field.validity.badInput &&
       field.ariaInvalid !== 'true',
     show: (nodeId: string | undefined) => void show(nodeId).catch(reportUnexpected),
-    /** Focuses the property when the node is shown, unless the user has moved the focus by then. */
-    edit(nodeId: string, key: string) {
-      toEdit = { nodeId, key, focused: document.activeElement }
+    /**
+     * Focuses the property when the node is shown, unless the user has moved the focus by then. The property also gets
+     * what is typed during `claim`.
+     */
+    edit(nodeId: string, key: string, claim = toEdit?.claim) {
+      toEdit = { nodeId, key, focused: document.activeElement, claim }
     },
   }
 
@@ -60,8 +64,11 @@ export function createInspectorView(session: DesignerPanelSession) {
     setText(note, content.note)
     setText(xml, content.xml)
     keepFocusIn(element, () => grid.show(nodeId ?? '', content.sections ?? []))
-    if (toEdit?.nodeId === nodeId && toEdit?.focused === document.activeElement) focusEditor(toEdit.key)
+    const edited = toEdit
     toEdit = undefined
+    if (edited?.nodeId !== nodeId) edited?.claim?.cancel()
+    else if (edited?.claim) edited.claim.give(() => focusEditor(edited.key))
+    else if (edited?.focused === document.activeElement) focusEditor(edited.key)
   }
 
   function focusEditor(key: string) {

@@ -1,6 +1,8 @@
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import { STRUCTURED_ROOT_NODE_ID } from '@tarn-forge/xml-metadata/designer/structured/documents'
+import type { AddNodeIntent } from '../../host/designer/channels'
 import { handleWhileFocused } from '../commands/focused-view'
+import { claimFocus, type FocusClaim, focusedByUser } from '../dom/focus-claim'
 import { h } from '../dom/h'
 import { keepFocusIn } from '../dom/keep-focus-in'
 import { isTextField } from '../dom/text-field'
@@ -43,10 +45,13 @@ export function createSessionView(
   /** The selected node if it has just been added, and the button that added it. */
   let added: { nodeId: string; button: Element | null } | undefined
 
+  /** Holds the focus for the name of a node that is being added. */
+  let nameClaim: FocusClaim | undefined
+
   const inspector = createInspectorView(session)
   const toolbar = createDesignerToolbar(session, { beforeAction: inspector.commit, close })
   const createBody = session.kind === 'form' ? createFormView : createStructuredView
-  const body = createBody(session, inspector.element, select)
+  const body = createBody(session, inspector.element, select, add)
   const unrepeatedList = createUnrepeatedList(session)
   const issueList = createMessageList('Issues', showIssue)
   issueList.element.classList.add('designer-issues')
@@ -109,6 +114,15 @@ export function createSessionView(
     if (isRemovable) session.send({ kind: 'remove-node', nodeId })
   }
 
+  function add(intent: AddNodeIntent) {
+    const claim = claimFocus()
+    nameClaim?.cancel()
+    nameClaim = claim
+    session.send(intent)
+    // It is still there if the node couldn't be added.
+    void session.whenIdle().then(() => nameClaim === claim && claim.cancel())
+  }
+
   function showIssue(nodeId: string, propertyKey?: string) {
     if (propertyKey !== undefined) inspector.edit(nodeId, propertyKey)
     select(nodeId)
@@ -136,8 +150,9 @@ export function createSessionView(
     nodeIds = stateOf(session.snapshot()).nodeIds
     if (addedNodeId !== undefined) {
       selectedNodeId = addedNodeId
-      added = { nodeId: addedNodeId, button: document.activeElement }
-      inspector.edit(addedNodeId, 'Name')
+      added = { nodeId: addedNodeId, button: focusedByUser() }
+      inspector.edit(addedNodeId, 'Name', nameClaim)
+      nameClaim = undefined
     }
     if (restoredNodeId !== undefined) selectedNodeId = restoredNodeId
     // The next node takes the place of a removed one.

@@ -4,6 +4,7 @@ import {
   STRUCTURED_ROOT_NODE_ID,
   type StructuredDocument,
 } from '@tarn-forge/xml-metadata/designer/structured/documents'
+import type { AddNodeIntent } from '../../host/designer/channels'
 import { h } from '../dom/h'
 import { toolButton } from '../widgets/buttons'
 import { createNodeList, type NodeRow, nodeActions } from './node-list'
@@ -15,6 +16,7 @@ export function createStructuredView(
   session: DesignerPanelSession,
   inspector: HTMLElement,
   select: (nodeId: string) => void,
+  add: (intent: AddNodeIntent) => void,
 ): SessionBody {
   const list = createNodeList(session.name, select)
   const column = h('div', { className: 'designer-column' }, list.element)
@@ -23,7 +25,7 @@ export function createStructuredView(
       toolButton(session.kind === 'table' ? ' Add field' : ' Add element', {
         icon: { glyph: '＋', className: 'designer-add-sign' },
         title: 'Add a new node',
-        onclick: () => session.send({ kind: 'add-node' }),
+        onclick: () => add({ kind: 'add-node' }),
       }),
     )
 
