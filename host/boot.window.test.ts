@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { startAotService } from './aot/start'
 import { boot } from './boot'
 import { createRouter } from './bridge/router'
-import { type BridgeMember, bridgeTable, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './bridge/table'
+import { type BridgeMember, bridgeMembers, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './bridge/table'
 import { createOpenContext } from './environment/open-context'
 import { logFileNameFor } from './log/log-file'
 import { testHost } from './testing/test-host'
@@ -34,9 +34,8 @@ test('every channel of the table has a handler before the first window opens', a
   await expect.poll(() => readFileSync(logFile, 'utf8')).toContain('first-run setup')
   await expect.poll(() => vi.mocked(startAotService).mock.results[0]?.value.isReady()).toBe(true)
 
-  const members = Object.values(bridgeTable).flatMap((namespace) => Object.values<BridgeMember>(namespace))
   const channelsOf = (kind: BridgeMember['kind']) =>
-    members.filter((member) => member.kind === kind).map(({ channel }) => channel)
+    bridgeMembers.filter((member) => member.kind === kind).map(({ channel }) => channel)
   const missing = (channels: string[], registrations: unknown[][]) =>
     channels.filter((channel) => !registrations.some(([registered]) => registered === channel))
   expect(missing(channelsOf('request'), handle.mock.calls)).toEqual([])
