@@ -29,6 +29,7 @@ import { startTabSwitcher } from '../tab-switcher/start'
 import { startTaskCenter } from '../task-center/start'
 import { startTerminal } from '../terminal/start'
 import { startTitleBar } from '../title-bar/start'
+import { showToast } from '../toast/toast'
 import { startUpdateIndicator } from '../update/start'
 import { startWelcome } from '../welcome/start'
 import { startWizards } from '../wizard/start'
@@ -74,6 +75,14 @@ const features: ((workbench: Workbench) => void)[] = [
   startOnboarding,
   startCommands,
 ]
+
+// A new build, as by "npm start" after an update, replaces the parts of the page that load on demand.
+window.addEventListener('vite:preloadError', () =>
+  showToast(
+    'A part of Tarnforge could not be loaded. If it was updated since its start, close it and start it again.',
+    'error',
+  ),
+)
 
 /** Exported for the tests. */
 export const workbench = createWorkbench()
