@@ -22,6 +22,9 @@ interface Content {
   xml?: string
 }
 
+/** The fields of the previous node disappear if the next one takes longer to load. */
+const CLEAR_DELAY_MS = 150
+
 /** Shows and edits the properties of one node, for every kind of session. */
 export function createInspectorView(session: DesignerPanelSession) {
   const { sessionId } = session
@@ -56,7 +59,9 @@ export function createInspectorView(session: DesignerPanelSession) {
 
   async function show(nodeId: string | undefined) {
     const isCurrent = latest.begin()
+    const clearing = nodeId !== shownNodeId && setTimeout(() => isCurrent() && clear(), CLEAR_DELAY_MS)
     const content = await load(nodeId)
+    if (clearing) clearTimeout(clearing)
     // While an edit is under way, these values are older than what the user typed. Its response redraws the view.
     if (!isCurrent() || (session.isBusy() && nodeId === shownNodeId)) return
     shownNodeId = nodeId
@@ -69,6 +74,12 @@ export function createInspectorView(session: DesignerPanelSession) {
     if (edited?.nodeId !== nodeId) edited?.claim?.cancel()
     else if (edited?.claim) edited.claim.give(() => focusEditor(edited.key))
     else if (edited?.focused === document.activeElement) focusEditor(edited.key)
+  }
+
+  /** Otherwise, what is meant for the node that is being loaded would be typed into the fields of the previous one. */
+  function clear() {
+    shownNodeId = undefined
+    keepFocusIn(element, () => grid.show('', []))
   }
 
   function focusEditor(key: string) {
