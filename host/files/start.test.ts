@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -196,11 +196,12 @@ test('Auto Save changes are broadcast, whether made in the menu or in the settin
 })
 
 test('a save is sent to the windows that have unsaved text of the file', async () => {
-  const { root, router, send, pushes } = setUp({ 'AOT/Foo.xml': 'old' })
+  const { root, router, send, pushes, shell } = setUp({ 'AOT/Foo.xml': 'old' })
   const uri = fsPathToCanonicalUri(join(root, 'AOT/Foo.xml'))
   const other = testPage(router)
   await other.request('file:save', uri, 'first')
   send('files:keep-unsaved', { uri, text: 'typed' })
+  await expect.poll(() => existsSync(join(shell.dataFolder, 'Recovery'))).toBe(true)
   await other.request('file:save', uri, 'second')
   const written = pushes.filter(([channel]) => channel === 'files:written')
   expect(written).toEqual([['files:written', { uri, oldText: 'first', newText: 'second' }]])
