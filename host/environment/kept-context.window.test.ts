@@ -82,6 +82,8 @@ test('a deploy keeps its sources, its server and its history when another custom
   ])
   const buildState = () => page.evaluate(() => window.tarnForge.build.state())
   expect(await buildState()).toMatchObject({ diagnostics: [], builtFolder: a.root })
+  // The status bar would show the result as that of the other customer's package.
+  expect((await page.evaluate(() => window.tarnForge.status.get())).compile.lastCompile).toBeNull()
   await open(a)
   expect((await buildState()).diagnostics).toMatchObject([
     { file: pathToFileURL(join(a.root, SHARED)).href, line: 2 },
