@@ -24,7 +24,7 @@ export interface UnsavedEdits extends Omit<UnsavedText, 'text'> {
   edits: TextReplacement[]
 }
 
-/** What a designer has written into the file of a document. */
+/** What a designer, or an editor in another window, has written into the file of a document. */
 export interface WrittenChange {
   uri: string
   oldText: string
