@@ -36,13 +36,13 @@ test.each([
 test('skips megabytes of plain text in linear time', () => {
   const { input, seen } = connect()
   const chunk = Buffer.from(`${'printed instead of written to stderr '.repeat(1700)}\n`)
-  const start = performance.now()
+  const start = process.cpuUsage()
   for (let i = 0; i < 500; i++) input.emit('data', chunk)
   for (let i = 0; i < 500; i++) input.emit('data', Buffer.from('\r\n\r\n'))
   input.emit('data', Buffer.from(frame('1')))
   expect(seen).toEqual([expect.stringContaining('malformed frame headers'), 1])
   // A search through all the text for each chunk takes more than 10 s.
-  expect(performance.now() - start).toBeLessThan(3000)
+  expect(process.cpuUsage(start).user).toBeLessThan(3_000_000)
 })
 
 test('numbers what it sends, and closes once when a pipe breaks', () => {
