@@ -596,7 +596,11 @@ test('activating a project stops the reply and moves later sessions, which a qui
   await expect.poll(() => existsSync(join(folder, '.tarnforge/ai/.gitignore'))).toBe(true)
   chat.emitWillQuit()
   const saved = (dir: string) =>
-    readdirSync(dir).map((name) => JSON.parse(readFileSync(join(dir, name), 'utf8')).messages)
+    readdirSync(dir)
+      .filter((name) => name !== '.gitignore')
+      .map((name) => JSON.parse(readFileSync(join(dir, name), 'utf8')).messages)
+  // Other branches may lack the ignore file of the folder above.
+  await expect.poll(() => existsSync(join(folder, '.tarnforge/ai/sessions/.gitignore'))).toBe(true)
   expect(saved(join(chat.shell.dataFolder, 'chat-sessions'))).toEqual([
     [user('global'), { role: 'assistant', content: 'partial' }],
   ])

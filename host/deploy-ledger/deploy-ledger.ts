@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isRecord } from '@tarn-forge/common/type-guards'
+import { keepOutOfGit } from '../disk/keep-out-of-git'
 import { createStateFile, type StateFile } from '../disk/state-file'
 import type { DeployHistoryPage, DeployHistoryQuery, LastDeployAnchor } from './channels'
 import { historyPage } from './history-page'
@@ -66,7 +66,8 @@ export function initDeployLedger(resolvers: LedgerResolvers): DeployLedger {
       } catch {
         return false
       }
-      ensureSelfIgnore(dirname(path))
+      const folder = dirname(path)
+      if (basename(folder) === WORKSPACE_STATE_FOLDER) keepOutOfGit(folder)
       return true
     },
     lastSuccessfulDeploy(envUrl, configId, model, filter) {
@@ -96,16 +97,6 @@ function isEntry(value: unknown): value is DeployLedgerEntry {
     typeof value.model === 'string' &&
     Array.isArray(value.history)
   )
-}
-
-/** Keeps the workspace's ledger out of version control. */
-function ensureSelfIgnore(folder: string) {
-  if (basename(folder) !== WORKSPACE_STATE_FOLDER) return
-  try {
-    writeFileSync(join(folder, '.gitignore'), '*\n', { flag: 'wx' })
-  } catch {
-    // The file usually exists already, and the record is saved either way.
-  }
 }
 
 function tryResolve(resolver: () => string | null | undefined) {

@@ -7,6 +7,7 @@ import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-re
 import { compareProjectNames } from '@tarn-forge/common/project-rules'
 import { createFiles } from '../disk/create-files'
 import { isInside } from '../disk/inside'
+import { keepOutOfGit } from '../disk/keep-out-of-git'
 import type { ArtifactWriteRequest, ProjectArtifact, ProjectsChangedEvent } from './channels'
 import { relativeProjectPath } from './project-paths'
 import type { ActiveProjectFile } from './project-state'
@@ -45,6 +46,8 @@ export async function ensureProjectAiFolder(projectFolder: string): Promise<void
   ).catch(() => {
     // The write that follows reports its own failure.
   })
+  // The ignore file above this folder is committed, and other branches can lack it.
+  keepOutOfGit(sessionsDirOf(projectFolder))
 }
 
 /** Saves the content as a new Markdown file of the active project. */
