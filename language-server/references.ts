@@ -1,6 +1,5 @@
 import { relative } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
-import { LineStarts } from '@tarn-forge/common/line-starts'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import {
   candidateFilesForConstructor,
@@ -18,7 +17,7 @@ import {
   readFieldBindings,
   readMethodBindings,
 } from '@tarn-forge/metadata-index/data-bindings'
-import { readElement } from '@tarn-forge/metadata-index/element-xml'
+import { createPositionFinder, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, findDeclaration } from './code-position'
@@ -77,7 +76,12 @@ interface ReferenceOptions {
   /** Whether a file is known to have no reference, so that it needn't be read. */
   isExcluded?(file: string): boolean
   /** Returns the files whose code can have references, with `types` only those that mention one of them. */
-  findCandidates?(filter: { types?: string[]; models?: string[] }, cap: number): string[]
+  findCandidates?(filter: CandidateFilter, cap: number): string[]
+}
+
+interface CandidateFilter {
+  types?: string[]
+  models?: string[]
 }
 
 /** Finds the word anywhere, as if it were no name. */
@@ -104,23 +108,32 @@ export function findReferencesIndexed(
   }: ReferenceOptions = {},
 ): FoundReferences {
   let isCut = false
-  const candidates = (filter: { types?: string[]; models?: string[] }, cap = MAX_CANDIDATE_FILES) => {
+  const candidates = (filter: CandidateFilter, cap = MAX_CANDIDATE_FILES) => {
     const found = findCandidates(filter, cap)
     isCut ||= found.length >= cap
     return found
   }
+  const models = ownModels(workspace, near)
+  /** Returns the candidates in the user's own models, given the first of all, which often have enough of them. */
+  const candidatesInOwn = (all: string[], filter: CandidateFilter, cap: number) => {
+    const own = all.filter((file) => models.rankOf(file) < models.own.length)
+    return all.length < MAX_CANDIDATE_FILES || own.length >= cap
+      ? own.slice(0, cap)
+      : candidates({ ...filter, models: models.own.flat() }, cap)
+  }
   const related = [...files]
-  const others = candidates({})
+  const all = candidates({})
+  const others = [...all]
   if (isCut) {
     // Ask for the files that matter among all others.
-    const models = ownModels(workspace, near).own.flat()
     const ownFiles = hasAllOwn && !isCount ? MAX_OWN_FILES : MAX_CANDIDATE_FILES
     if (types.length > 0) {
       // A count is only a lower bound now, so it isn't worth reading files of others that don't mention the type.
       others.length = isCount ? 0 : MAX_OTHER_FILES
-      related.push(...candidates({ types, models }, ownFiles), ...candidates({ types }))
-      others.push(...candidates({ models }, isCount ? MAX_OTHER_FILES : MAX_CANDIDATE_FILES))
-    } else others.push(...candidates({ models }, ownFiles))
+      const withType = candidates({ types })
+      related.push(...withType, ...candidatesInOwn(withType, { types }, ownFiles))
+      others.push(...candidatesInOwn(all, {}, isCount ? MAX_OTHER_FILES : MAX_CANDIDATE_FILES))
+    } else others.push(...candidatesInOwn(all, {}, ownFiles))
   }
   others.push(
     ...findElements(workspace.index, word).map((element) => element.file_path),
@@ -131,7 +144,7 @@ export function findReferencesIndexed(
     isCut ? [related, others] : [[...related, ...others]],
     word,
     referencesIn,
-    { near, isCount, hasAllOwn, isExcluded },
+    { models, isCount, hasAllOwn, isExcluded },
   )
   return { ...found, truncated: found.truncated || isCut }
 }
@@ -146,13 +159,12 @@ export function searchFiles(
   word: string,
   referencesIn: ReferencesIn,
   {
-    near,
+    models: { ownRanks, rankOf },
     isCount,
     hasAllOwn,
     isExcluded = () => false,
-  }: Pick<ReferenceOptions, 'near' | 'isCount' | 'hasAllOwn' | 'isExcluded'>,
+  }: { models: ModelOrder } & Pick<ReferenceOptions, 'isCount' | 'hasAllOwn' | 'isExcluded'>,
 ): FoundReferences {
-  const { ownRanks, rankOf } = ownModels(workspace, near)
   const certain: Location[] = []
   const uncertain: Location[] = []
   let truncated = false
@@ -164,10 +176,12 @@ export function searchFiles(
     const text = readIndexedFile(workspace, file)
     if (text === null) continue
     const { uri } = locationOf(workspace, file, { line: 0, character: 0 }, 0)
-    const lines = new LineStarts(text)
+    const positionAt = createPositionFinder(text)
     for (const { offset, length = word.length, isUncertain } of referencesIn({ uri, text }, file)) {
       const list = isUncertain ? uncertain : certain
-      if (list.length <= limit) list.push(locationOf(workspace, file, lines.positionAt(offset), length))
+      if (list.length > limit) continue
+      const { line, column } = positionAt(offset)
+      list.push(locationOf(workspace, file, { line: line - 1, character: column - 1 }, length))
     }
   }
   const all = [...certain, ...uncertain]
@@ -178,11 +192,19 @@ export function searchFiles(
   return { locations: all.slice(0, limit), truncated: truncated || all.length > limit }
 }
 
+interface ModelOrder {
+  /** The names of the models that come first, in lower case. Those in one group are equal. */
+  own: string[][]
+  /** The first of the ranks that aren't those of the user's own models. */
+  ownRanks: number
+  rankOf(path: string): number
+}
+
 /**
  * Returns the models whose references come first: that of the document, then all others that aren't Microsoft's.
  * If the document is Microsoft's, its model comes after them.
  */
-function ownModels({ root, index }: WorkspaceIndex, near: string | undefined) {
+export function ownModels({ root, index }: WorkspaceIndex, near: string | undefined): ModelOrder {
   if (near === undefined) return { own: [], ownRanks: 0, rankOf: () => 0 }
   const models = listModels(index)
   const names = new Set(models.map(({ name }) => name.toLowerCase()))
@@ -200,7 +222,6 @@ function ownModels({ root, index }: WorkspaceIndex, near: string | undefined) {
   const ranks = new Map(own.flatMap((group, rank) => group.map((name) => [name, rank])))
   return {
     own,
-    /** The first of the ranks that aren't those of the user's own models. */
     ownRanks: own.length - Number(isMicrosoft),
     rankOf: (path: string) => ranks.get(modelOf(path)) ?? own.length,
   }
