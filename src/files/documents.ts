@@ -1,6 +1,7 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { mergeTexts } from '@tarn-forge/common/merge-texts'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -39,6 +40,11 @@ export interface Documents {
   runBetweenWrites<T>(model: TextModel, work: () => Promise<T>): Promise<T>
   /** Records that the document's text now includes a change of its file, so that a save doesn't conflict with it. */
   acceptDiskChange(model: TextModel, change: { oldHash: string; newHash: string }): void
+  /**
+   * Adds a change of the document's file to its unsaved text, which can then still be saved. Does nothing if both change
+   * the same lines.
+   */
+  mergeDiskChange(model: TextModel, oldText: string, newText: string): void
   /** Reports a write that bypassed `saveEditorModel`. Open documents of that file get the new text. */
   notifyWritten(uri: string, text: string): void
   /**
@@ -51,7 +57,7 @@ export interface Documents {
   waitForWrites(): Promise<unknown>
   /** Replaces the document's text with the file's content; rejects if the file can't be read. */
   revert(model: TextModel): Promise<void>
-  /** Checks all files for external changes and reloads the documents that aren't dirty. */
+  /** Checks all files for external changes. Reloads the documents, or adds the changes to their unsaved text. */
   refresh(): void
   /**
    * Fires when a file or folder was renamed, in any window. Whatever is stored by URI has to follow it. The open
@@ -86,6 +92,8 @@ export interface SaveOptions {
 interface DiskState {
   /** The hash of the text that was last read or written. */
   hash: string
+  /** That text. Undefined after a rename that has changed it. */
+  text: string | undefined
   /**
    * The document's alternative version with that text, to which Undo and Redo can return. Undefined if there is none,
    * or if the file is known to have another text by now.
@@ -134,8 +142,10 @@ export function createDocuments(): Documents {
   function track(model: TextModel, disk?: DiskState): DiskState {
     const known = tracked.get(model)
     if (known) return known
+    const text = model.getValue()
     const state = disk ?? {
-      hash: textHash(model.getValue()),
+      hash: textHash(text),
+      text,
       savedVersion: model.getAlternativeVersionId(),
       isWriting: false,
       deleted: false,
@@ -208,7 +218,7 @@ export function createDocuments(): Documents {
     } finally {
       disk.isWriting = false
     }
-    disk.hash = hash
+    Object.assign(disk, { hash, text })
     const current = disk.model
     if (!current.isDisposed()) {
       setDeleted(current, false)
@@ -231,7 +241,7 @@ export function createDocuments(): Documents {
       const replace = disk.isBeforeRename && !model.canUndo() ? replaceFirstText : replaceText
       replace(model, text)
     }
-    Object.assign(disk, { hash, savedVersion: model.getAlternativeVersionId(), isBeforeRename: false })
+    Object.assign(disk, { hash, text, savedVersion: model.getAlternativeVersionId(), isBeforeRename: false })
     setDeleted(model, false)
     setDirty(model, false)
     loaded.emit(uri, hadEdits)
@@ -253,9 +263,11 @@ export function createDocuments(): Documents {
     setDeleted(model, isGone)
     if (text === null) return
     if (dirty.has(uri)) {
-      // Don't overwrite the edits, and keep them marked as unsaved even if they are undone.
       const disk = track(model)
-      if (textHash(text) !== disk.hash) disk.savedVersion = undefined
+      if (textHash(text) === disk.hash || disk.isWriting) return
+      // The edits stay marked as unsaved even if they are undone.
+      disk.savedVersion = undefined
+      if (disk.text !== undefined) mergeDiskChange(model, disk.text, text)
       return
     }
     // It was saved, or edited and restored, while the file was being read.
@@ -263,6 +275,15 @@ export function createDocuments(): Documents {
     loadText(model, text)
     // The other windows must have the new text before they draw the markers that this one has moved.
     if (document.hasFocus()) windows.postMessage(uri)
+  }
+
+  function mergeDiskChange(model: TextModel, oldText: string, newText: string) {
+    const merged = mergeTexts(oldText, newText, model.getValue())
+    if (merged === undefined) return
+    replaceText(model, merged)
+    const disk = track(model)
+    if (disk.hash === textHash(oldText)) Object.assign(disk, { hash: textHash(newText), text: newText })
+    Object.assign(disk, { savedVersion: undefined, isBeforeRename: false })
   }
 
   return {
@@ -287,10 +308,12 @@ export function createDocuments(): Documents {
     acceptDiskChange(model, { oldHash, newHash }) {
       const disk = track(model)
       // Any other hash means that the file has further changes, which a save must not overwrite.
-      if (disk.hash === oldHash) disk.hash = newHash
+      if (disk.hash === oldHash)
+        Object.assign(disk, { hash: newHash, text: newHash === oldHash ? disk.text : undefined })
       disk.savedVersion = undefined
       disk.isBeforeRename = false
     },
+    mergeDiskChange,
     notifyWritten(uri, text) {
       windows.postMessage(uri)
       for (const model of tracked.keys()) if (model.uri.toString() === uri) loadText(model, text)

@@ -1,7 +1,6 @@
 import { textHash } from '@tarn-forge/common/text-hash'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { LeaveQuestion } from '../../host/files/channels'
-import type { SettingsEditorSnapshot } from '../../host/settings/channels'
 import type * as codeEditor from '../editor/code-editor'
 import type * as editorGroupsModule from '../editor/editor-groups'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
@@ -530,21 +529,20 @@ test('unsaved text receives what a designer writes into its file, and can then b
   await expect.poll(() => called('file.save')).toEqual(saved)
 })
 
-test("the unsaved text of the settings file receives the program's own changes", async () => {
-  const settings = (c: number) => `{\n  "a": 1,\n  "b": 2,\n  "c": ${c}\n}`
-  await answer('settings.get', { path: '/settings.json' } as SettingsEditorSnapshot)
+test('unsaved text receives what another program changes in other lines, and can then be saved', async () => {
+  const text = (last: number) => `a\nb\nc ${last}`
   await page.evaluate((text) => {
-    disk['settings.json'] = text
-    groups.openInActiveGroup('file:///settings.json', 'settings.json', text, 'json')
-  }, settings(3))
-  await type('\n', 'settings.json')
+    disk.eve = text
+    groups.openInActiveGroup('file:///eve', 'eve', text, 'xpp')
+  }, text(3))
+  await type('\n', 'eve')
   await settle(page)
   await page.evaluate((text) => {
-    disk['settings.json'] = text
+    disk.eve = text
     push('fsops.onChanged', { parent: '' })
-  }, settings(4))
-  await expect.poll(() => page.evaluate(() => groups.activeEditor().getValue())).toBe(`\n${settings(4)}`)
+  }, text(4))
+  await expect.poll(() => page.evaluate(() => groups.activeEditor().getValue())).toBe(`\n${text(4)}`)
   await choose('file.onMenuSave')
-  const saved = [['file:///settings.json', `\n${settings(4)}`, textHash(settings(4)), false]]
+  const saved = [['file:///eve', `\n${text(4)}`, textHash(text(4)), false]]
   await expect.poll(() => called('file.save')).toEqual(saved)
 })

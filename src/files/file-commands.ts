@@ -16,7 +16,6 @@ import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
 import { mergeWrittenChanges } from './merge-file-change'
-import { mergeSettingsChanges } from './merge-settings-changes'
 import { type Rename, toRename } from './rename'
 import { replaceFirstText, replaceText } from './replace-text'
 import { rememberFile, type Saving, type SavingHost, showSaveFailure } from './saving'
@@ -52,7 +51,6 @@ export function initFileCommands(host: FileCommandsHost): void {
     documents.refresh()
   })
   startAutoSave(documents, saving)
-  mergeSettingsChanges(documents)
   mergeWrittenChanges(documents)
 
   editorGroups.beforeUserClose = saving.mayClose
