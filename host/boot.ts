@@ -241,6 +241,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   })
   const { getActiveModelAnchor } = startActiveModelService(host, {
     getActiveProject: projects.getActiveProjectContext,
+    getAotRoot,
   })
   startXppTestsService(host, {
     findToolchain,

@@ -1,3 +1,4 @@
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
 import { type ActiveProjectSlice, startActiveModelService } from './start'
@@ -5,11 +6,12 @@ import { type ActiveProjectSlice, startActiveModelService } from './start'
 function setUp(settings: Record<string, unknown>) {
   const host = testHost(settings)
   const getActiveProject = vi.fn<() => Promise<ActiveProjectSlice | null>>(async () => null)
-  startActiveModelService(host, { getActiveProject })
+  const root = tempFolder({ 'Fleet/Descriptor/Fleet.xml': '' })
+  startActiveModelService(host, { getActiveProject, getAotRoot: () => root })
   return { ...host, getActiveProject }
 }
 
-test('the active project takes precedence, unless it has no model or cannot be read', async () => {
+test('the active project takes precedence, unless its model is missing or it cannot be read', async () => {
   const { request, getActiveProject } = setUp({})
   const project = { name: 'Zoo', relPath: 'p/Zoo.rnrproj', model: ' Fleet ' }
   getActiveProject.mockResolvedValue(project)
@@ -19,8 +21,10 @@ test('the active project takes precedence, unless it has no model or cannot be r
     projectName: 'Zoo',
     projectRelPath: 'p/Zoo.rnrproj',
   })
-  getActiveProject.mockResolvedValue({ ...project, model: ' ' })
-  expect(await request('activemodel:get')).toEqual({ activeModel: 'Contoso', source: 'setting' })
+  for (const model of [' ', 'OfAnotherCustomer']) {
+    getActiveProject.mockResolvedValue({ ...project, model })
+    expect(await request('activemodel:get')).toEqual({ activeModel: 'Contoso', source: 'setting' })
+  }
   getActiveProject.mockRejectedValue(new Error('unreadable'))
   expect(await request('activemodel:get')).toEqual({ activeModel: 'Contoso', source: 'setting' })
 })

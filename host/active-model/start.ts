@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
+import { findModel } from '../models/descriptors'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { ActiveModelAnchor } from './channels'
 
@@ -14,6 +17,8 @@ export interface ActiveProjectSlice {
 interface Dependencies {
   /** Called for every request. A failure counts as no active project. */
   getActiveProject(): Promise<ActiveProjectSlice | null>
+  /** "" while there is no metadata root. */
+  getAotRoot(): string
 }
 
 export interface ActiveModelService {
@@ -23,7 +28,7 @@ export interface ActiveModelService {
 /** Serves the model that new extensions are created in: the active project's, otherwise the one in the settings. */
 export function startActiveModelService(
   { router, settings, status }: Pick<HostContext, 'router' | 'settings' | 'status'>,
-  { getActiveProject }: Dependencies,
+  { getActiveProject, getAotRoot }: Dependencies,
 ): ActiveModelService {
   async function getActiveModelAnchor() {
     const project = await activeProject()
@@ -32,11 +37,19 @@ export function startActiveModelService(
 
   async function activeProject() {
     try {
-      return await getActiveProject()
+      const project = await getActiveProject()
+      return project && (await isInOpenFolder(project.model.trim())) ? project : null
     } catch (error) {
       status.logLine('aot', `active model: could not read the active project (${messageOf(error)})`)
       return null
     }
+  }
+
+  /** The project stays active while the metadata folder of another customer is open, who lacks its model. */
+  async function isInOpenFolder(model: string) {
+    const root = getAotRoot()
+    // Most packages have the name of their model, so that no descriptor must be read.
+    return root === '' || existsSync(join(root, model)) || (await findModel(root, model)) !== null
   }
 
   router.handle('activemodel:get', getActiveModelAnchor)
