@@ -1,9 +1,7 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
-import { findModel } from '../models/descriptors'
+import { findPackageOf } from '../models/descriptors'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { ActiveModelAnchor } from './channels'
 
@@ -48,8 +46,7 @@ export function startActiveModelService(
   /** The project stays active while the metadata folder of another customer is open, who lacks its model. */
   async function isInOpenFolder(model: string) {
     const root = getAotRoot()
-    // Most packages have the name of their model, so that no descriptor must be read.
-    return root === '' || existsSync(join(root, model)) || (await findModel(root, model)) !== null
+    return root === '' || (await findPackageOf(root, model)) !== null
   }
 
   router.handle('activemodel:get', getActiveModelAnchor)

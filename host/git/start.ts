@@ -7,7 +7,7 @@ import { requireString } from '../bridge/arguments'
 import { relativeToMetadataRoot } from '../disk/inside'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
-import { findModel } from '../models/descriptors'
+import { findPackageOf } from '../models/descriptors'
 import { textSetting } from '../settings/envelope'
 import { findRepo, forgetFoundRepos } from './find-repo'
 import { findUnsaved } from './find-unsaved'
@@ -163,8 +163,8 @@ export function startGitService(
   async function findUnversionedModel(): Promise<string | null> {
     const root = getAotRoot()
     const { activeModel } = await getActiveModelAnchor()
-    const model = activeModel && root ? await findModel(root, activeModel) : null
-    return model && !(await findRepo(join(root, model.packageFolder))) ? model.name : null
+    const packageFolder = activeModel && root ? await findPackageOf(root, activeModel) : null
+    return packageFolder && !(await findRepo(join(root, packageFolder))) ? activeModel : null
   }
 
   /** Makes open documents, the explorer and the index follow the files. A failed operation may have changed some. */

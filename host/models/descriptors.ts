@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { readFile, realpath } from 'node:fs/promises'
+import { access, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
@@ -98,6 +98,18 @@ export async function* readModels(
 export async function findModel(root: string, model: string): Promise<ModelRecord | null> {
   for await (const record of readModels(root, (name) => sameName(name, model))) return record
   return null
+}
+
+/**
+ * Returns the package folder of a model, or null if the root has no such model. A folder with the model's name is taken
+ * for its package, so that usually no descriptor must be found.
+ */
+export async function findPackageOf(root: string, model: string): Promise<string | null> {
+  const hasFolder = await access(join(root, model)).then(
+    () => true,
+    () => false,
+  )
+  return hasFolder ? model : ((await findModel(root, model))?.packageFolder ?? null)
 }
 
 /** Changes only the patched elements. Throws, and leaves the file untouched, if it is not a valid descriptor. */
