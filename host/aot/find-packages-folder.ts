@@ -1,4 +1,5 @@
 import { dirname } from 'node:path'
+import { isWholePath, needsWholePath } from '@tarn-forge/common/typed-path'
 import { listDescriptors, listOrEmpty, mayBePackage } from '../models/descriptors'
 import { listPackages } from '../projects/model-copies'
 
@@ -21,8 +22,9 @@ export async function findPackagesFolders(folder: string): Promise<string[]> {
   return [...counts].sort(([, a], [, b]) => b - a).map(([path]) => path)
 }
 
-/** Throws with the right folder for one that `findPackagesFolders` doesn't accept. */
+/** Throws for a relative path, and with the right folder for one that `findPackagesFolders` doesn't accept. */
 export async function requirePackagesFolder(folder: string): Promise<void> {
+  if (!isWholePath(folder)) throw new Error(needsWholePath(folder))
   const [found] = await findPackagesFolders(folder)
   if (found) throw new Error(`${folder} isn't the folder that holds the packages — use ${found}`)
 }

@@ -93,6 +93,15 @@ test.each<[string, SettingsEnvelope, object, object]>([
     },
   ],
   [
+    'a relative folder of a stored profile is reported, too',
+    { ...onLocal, environmentProfiles: [{ ...local, metadataRoot: 'aot' }] },
+    {},
+    {
+      root: '/legacy',
+      unavailableReason: expect.stringMatching(/^the metadata folder of "vm": “aot” isn't a whole path/),
+    },
+  ],
+  [
     'an invalid profile is reported',
     { ...onLocal, environmentProfiles: [{ ...local, kind: 'x' }] },
     {},

@@ -76,8 +76,9 @@ async function findRoot(
   }
 
   const { kind, name, metadataRoot } = environmentProfiles.active(settings)
-  if (metadataRoot && (kind === 'local-onebox' || existsSync(metadataRoot)))
-    return found(metadataRoot, 'profile')
+  // Profiles of earlier versions can have any text here, for a folder that is yet to be downloaded.
+  const isFolder = isWholePath(metadataRoot)
+  if (isFolder && (kind === 'local-onebox' || existsSync(metadataRoot))) return found(metadataRoot, 'profile')
 
   const unlessTaken = async (folder: string) =>
     (await belongsToOthers(settings, folder, metadataRoot)) ? perUserAotRoot() : folder
@@ -93,9 +94,11 @@ async function findRoot(
   const named = textSetting(settings, 'aotRoot') ?? ''
   const isUsable = isWholePath(named)
   const usual = isUsable ? named : defaultRoot()
-  const root = isProfileUnknown ? await unlessTaken(usual) : usual
-  const reason = named && !isUsable ? `the setting aotRoot: ${needsWholePath(named)}; ${root} is open` : null
-  return found(root, isUsable ? 'legacy-setting' : 'default', reason)
+  const root = isProfileUnknown || metadataRoot ? await unlessTaken(usual) : usual
+  const problem = metadataRoot
+    ? `the metadata folder of "${name}": ${needsWholePath(metadataRoot)}`
+    : named && !isUsable && `the setting aotRoot: ${needsWholePath(named)}`
+  return found(root, isUsable ? 'legacy-setting' : 'default', problem ? `${problem}; ${root} is open` : null)
 }
 
 /** Resolves the root from the current settings and environment variables. The search for UDE metadata takes a while. */

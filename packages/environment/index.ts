@@ -2,7 +2,6 @@ import { isRecord } from '@tarn-forge/common/type-guards'
 import {
   createValidationFail,
   rejectUnknownKeys,
-  requireFolder,
   requireHttpsUrl,
   requireNonEmptyString,
   requireRecord,
@@ -46,13 +45,12 @@ const fail: ValidationFail = createValidationFail('environment profile')
 export function validateEnvironmentProfile(value: unknown): EnvironmentProfile {
   const record = requireRecord(fail, 'profile', value)
   const text = (field: string) => requireNonEmptyString(fail, 'profile', record, field)
-  const folder = () => requireFolder(fail, 'profile', record, 'metadataRoot')
   const url = (field: string) => requireHttpsUrl(fail, 'profile', record, field)
 
   const { kind } = record
   if (kind === 'local-onebox') {
     rejectUnknownKeys(fail, 'profile', record, ['kind', 'name', 'metadataRoot', 'aossUrl'])
-    const profile = { kind, name: text('name'), metadataRoot: folder() } as const
+    const profile = { kind, name: text('name'), metadataRoot: text('metadataRoot') } as const
     return 'aossUrl' in record ? { ...profile, aossUrl: url('aossUrl') } : profile
   }
   if (kind === 'ude') {
@@ -61,7 +59,7 @@ export function validateEnvironmentProfile(value: unknown): EnvironmentProfile {
     return {
       kind,
       name: text('name'),
-      metadataRoot: folder(),
+      metadataRoot: text('metadataRoot'),
       dataverseUrl: url('dataverseUrl'),
       fnoUrl: url('fnoUrl'),
       authProfile: validateAuthProfile(record.authProfile),

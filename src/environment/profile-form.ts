@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { unquoted } from '@tarn-forge/common/typed-path'
+import { isWholePath, needsWholePath, unquoted } from '@tarn-forge/common/typed-path'
 import { type EnvironmentProfile, ValidationError, validateEnvironmentProfile } from '@tarn-forge/environment'
 
 export type ProfileTextField =
@@ -20,6 +20,8 @@ export function validateNewProfileForm(form: ProfileForm): FormResult {
         'metadataRoot is required — point it at the UDE assets folder, or use "Acquire UDE metadata…" after creating the profile',
       field: 'metadataRoot',
     }
+  if (profile.metadataRoot && !isWholePath(profile.metadataRoot))
+    return { error: needsWholePath(profile.metadataRoot), field: 'metadataRoot' }
   try {
     return { profile: validateEnvironmentProfile(profile) }
   } catch (error) {
