@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isClassDeclaration } from '@tarn-forge/common/ax-class-xml'
 import { type DeclaredVariable, declaredVariables } from '@tarn-forge/xpp-parser'
 import type { CodePosition } from './code-position'
 import type { DeclaringType } from './declaring-type'
@@ -13,7 +14,8 @@ type MemberKind = 'method' | 'field'
 interface ExcludedFile {
   size: number
   modified: number
-  types: string[]
+  /** Each with a line break. In a string of their own, since a part of a text keeps all of it in memory. */
+  types: string
 }
 
 /** Each takes some hundred bytes. */
@@ -33,7 +35,12 @@ export function createExclusion(
   name: string,
 ) {
   const { root } = workspace
-  const isUnrelated = (other: string) => type.relationTo(other) === 'none'
+  /** `receiver` is a type, or a call that returns one: `Type::method`. */
+  const isUnrelated = (receiver: string) => {
+    const [owner = '', method] = receiver.split('::')
+    const found = method === undefined ? owner : type.returnTypeOf(owner, method)
+    return found !== null && type.relationTo(found) === 'none'
+  }
   const keyOf = (file: string) =>
     [kind, type.isForm, type.isGlobal, name.toLowerCase(), join(root, file)].join('\n')
 
@@ -48,14 +55,14 @@ export function createExclusion(
     if (!version) return
     const [oldest] = excludedFiles.keys()
     if (excludedFiles.size >= MAX_EXCLUDED_FILES) excludedFiles.delete(oldest!)
-    excludedFiles.set(keyOf(file), { ...version, types: [...types] })
+    excludedFiles.set(keyOf(file), { ...version, types: [...types, ''].join('\n') })
   }
 
   return {
     /** Whether the file is known to have no word that can name the member. */
     hasFile(file: string): boolean {
       const known = excludedFiles.get(keyOf(file))
-      if (!known?.types.every(isUnrelated)) return false
+      if (!known?.types.split('\n').every((type) => type === '' || isUnrelated(type))) return false
       const version = versionOf(file)
       return version?.size === known.size && version.modified === known.modified
     },
@@ -79,9 +86,11 @@ export function createExclusion(
 }
 
 const LOOK_BEHIND = 100
+const MAX_CALL_LENGTH = 200
 /** Longer methods are left to the parser, so that no text is searched too often. */
 const MAX_METHOD_LENGTH = 20_000
 const SECTION_START = '<![CDATA['
+const SECTION_END = ']]>'
 
 /**
  * Returns a function that reports whether the word at an offset surely means something else: it follows a type, or a
@@ -92,12 +101,21 @@ function createWordExclusion(
   { isForm: isOfForm, isGlobal }: DeclaringType,
   kind: MemberKind,
   { uri, text }: CodePosition['document'],
-  isUnrelated: (type: string) => boolean,
+  isUnrelated: (receiver: string) => boolean,
 ): (offset: number, length: number) => boolean {
-  /** The variables of each method, by the offset of its code. */
-  const methods = new Map<number, DeclaredVariable[]>()
+  /** The code of each method and the variables in it, by the offset of the code. */
+  const sections = new Map<number, { code: string; variables: DeclaredVariable[] }>()
   const [, folder, element = ''] = /([^/]*)\/([^/]*)\.xml$/i.exec(uri) ?? []
   const isForm = folder === 'AxForm'
+
+  function sectionAt(start: number) {
+    let section = sections.get(start)
+    if (!section) {
+      const [code = ''] = text.slice(start, start + MAX_METHOD_LENGTH).split(SECTION_END, 1)
+      sections.set(start, (section = { code, variables: declaredVariables(code) }))
+    }
+    return section
+  }
 
   /** A class can have a field with the name of a variable in another block, so the variable must be in scope. */
   function isUnrelatedVariable(name: string, offset: number): boolean {
@@ -105,20 +123,35 @@ function createWordExclusion(
     const section = text.slice(from, offset).lastIndexOf(SECTION_START)
     if (section === -1) return false
     const start = from + section + SECTION_START.length
-    let variables = methods.get(start)
-    if (!variables) {
-      const [code = ''] = text.slice(start, start + MAX_METHOD_LENGTH).split(']]>', 1)
-      methods.set(start, (variables = declaredVariables(code)))
-    }
-    const declared = variables.findLast(
-      (variable) =>
-        variable.start < offset - start && offset - start < variable.end && isSameName(variable.name, name),
-    )
+    const { code, variables } = sectionAt(start)
+    const declared =
+      variables.findLast(
+        (variable) =>
+          variable.start < offset - start && offset - start < variable.end && isSameName(variable.name, name),
+      ) ?? classField(name, code)
     return declared !== undefined && isUnrelated(declared.type)
+  }
+
+  /** Returns the field of the class that the name means in a method, unless it may be a variable of another kind. */
+  function classField(name: string, method: string): DeclaredVariable | undefined {
+    fields ??= classFields()
+    const found = fields.find((field) => isSameName(field.name, name))
+    return found && !new RegExp(`\\w\\s+${name}\\s*[;=,)[]`, 'i').test(method) ? found : undefined
+  }
+  let fields: DeclaredVariable[] | undefined
+
+  function classFields(): DeclaredVariable[] {
+    const at = text.indexOf(SECTION_START)
+    const { code, variables } = sectionAt(at + SECTION_START.length)
+    return text.slice(0, at).trimEnd().endsWith('<Declaration>') || isClassDeclaration(code) ? variables : []
   }
 
   return (offset, length) => {
     const before = text.slice(Math.max(0, offset - LOOK_BEHIND), offset)
+    if (/\)\s*\.\s*$/.test(before)) {
+      const call = isOfForm ? null : callAtEnd(text.slice(Math.max(0, offset - MAX_CALL_LENGTH), offset))
+      return call !== null && isUnrelated(call)
+    }
     const [, outer = '', name, separator] = /([\w.:)\]]?)\s*\b(\w+)\s*(::|\.)\s*$/.exec(before) ?? []
     if (!name) {
       // The name of a method in markup repeats that of its code.
@@ -135,3 +168,21 @@ function createWordExclusion(
     return isUnrelatedVariable(name, offset)
   }
 }
+
+/** Returns the type of `new Type(…).`, or `Type::method` of `Type::method(…).`; null for any other end of the code. */
+function callAtEnd(code: string): string | null {
+  let depth = 0
+  for (let at = code.lastIndexOf(')'); at >= 0; at--) {
+    const symbol = code[at]!
+    if (symbol === ')') depth++
+    else if (symbol === '(' && --depth === 0) {
+      const [, created, called] = CALL.exec(code.slice(0, at)) ?? []
+      return created ?? called?.replace(/\s/g, '') ?? null
+    }
+    // The brackets in strings and comments don't count.
+    else if (`'"/;{}`.includes(symbol)) return null
+  }
+  return null
+}
+
+const CALL = /(?:\bnew\s+(\w+)|(?<![.:]\s*)\b(\w+\s*::\s*\w+))\s*$/i

@@ -176,6 +176,18 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
     },
   ],
   [
+    'a method on a field of the class, unless a variable hides it, and on the result of a call',
+    'Car.park',
+    {
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxTable/Driver': CARS['AxTable/Driver'],
+      'AxClass/User': user(
+        'void a() { driver.park(); new Driver().park(); Driver::find().park(); new Car().«park»(); }',
+        'void b() { var driver = Car::find(); driver.«park»(); Car::find().«park»(); }',
+      ),
+    },
+  ],
+  [
     'a method of a map, on records that have the map',
     'Space.park',
     {

@@ -12,7 +12,7 @@ export interface DeclaredVariable {
 /** What precedes the type of a variable or parameter. A dot is that of a .NET name. */
 const BEFORE_TYPE = new Set<K>([
   ...[K.semicolon, K.brace_open, K.brace_close, K.paren_open, K.comma, K.dot, K.colon, K.bracket_close],
-  ...[K.const, K.readonly, K.byref],
+  ...[K.const, K.readonly, K.byref, K.static, K.internal, K.private, K.protected, K.public],
 ])
 const AFTER_NAME = new Set<K>([K.semicolon, K.comma, K.equals, K.paren_close, K.bracket_open])
 
