@@ -6,7 +6,7 @@ import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { extractXppRegions } from './cdata'
-import { type CodePosition, locationInDocument } from './code-position'
+import { type CodePosition, type CodeText, locationInDocument } from './code-position'
 import {
   baseTableIn,
   declaredFields,
@@ -89,7 +89,12 @@ function* declaredMethods(
   }
 }
 
+/** The types of elements that are no forms, by their headers. All positions in such an element have the same. */
+const typesByHeader = new WeakMap<CodeText, OwnTypes>()
+
 function typesOfElement(code: CodePosition): OwnTypes {
+  const known = typesByHeader.get(code.header!)
+  if (known) return known
   const { text, uri } = code.document
   const lines = new LineStarts(text)
   const element = readElement(text)
@@ -134,7 +139,11 @@ function typesOfElement(code: CodePosition): OwnTypes {
     members: [...methodsAround(firstMethod, name), ...declared],
     ...(type === 'AxForm' && { extensionTarget: `formStr(${name})` }),
   }
-  if (type !== 'AxForm') return { ...NO_PARTS, current: main, parts, xml: text }
+  if (type !== 'AxForm') {
+    const types = { ...NO_PARTS, current: main, parts, xml: text }
+    typesByHeader.set(header, types)
+    return types
+  }
   const partType = (typeName: string): OwnType | null => {
     const [prefix, kind, partName] = typeName.split('.')
     if (prefix !== FORM || !partName) return null
