@@ -154,8 +154,10 @@ function createWordExclusion(
     }
     const [, outer = '', name, separator] = /([\w.:)\]]?)\s*\b(\w+)\s*(::|\.)\s*$/.exec(before) ?? []
     if (!name) {
-      // The name of a method in markup repeats that of its code.
-      if (kind === 'method' && before.endsWith('<Name>')) return true
+      // The name of a method in markup repeats that of its code, and that of a field declares another.
+      if (before.endsWith('<Name>')) return true
+      // The indexes and field groups of a table have only its own fields.
+      if (kind === 'field' && folder === 'AxTable' && before.endsWith('<DataField>')) return true
       const after = text.slice(offset + length, offset + length + LOOK_BEHIND)
       const isCalled = /^\s*\(/.test(after)
       // Most of the others are in comments: the name of a method is called, an argument, a string or an event.

@@ -461,24 +461,30 @@ export function findFieldReferences(
   const exclusion = createExclusion(workspace, type, 'field', name)
   const declaring = ownersNamed(workspace, table, RECORD_TYPES).map((element) => element.file_path)
   const readFile = (path: string) => readIndexedFile(workspace, path)
+  const boundOffsets = (text: string) =>
+    readFieldBindings(index, text, readFile, name).flatMap(({ at, tables }) =>
+      tables.some((bound) => type.relationTo(bound) === 'certain') ? at : [],
+    )
   return findReferencesIndexed(workspace, name, {
     near,
     hasAllOwn: true,
     types: [...type.names, ...type.bases],
     files: [...declaring, ...filesBindingField(index, type.names, name)],
-    isExcluded: exclusion.hasFile,
+    isExcluded: (file) => !declaring.includes(file) && exclusion.hasFile(file),
     *referencesIn(document, file) {
       const { text } = document
-      const bindings = readFieldBindings(index, text, readFile, name).filter((binding) =>
-        binding.tables.some((bound) => type.relationTo(bound) === 'certain'),
-      )
-      const bound = new Set(bindings.map(({ at }) => at))
+      let bound: Set<number> | undefined
+      const isBound = (offset: number) => {
+        bound ??= new Set(boundOffsets(text))
+        return bound.has(offset)
+      }
       const isDeclared = (offset: number) =>
         declaring.includes(file) && FIELD_START.test(text.slice(Math.max(0, offset - 200), offset))
-      for (const use of exclusion.usesIn(document, file)) {
+      const uses = declaring.includes(file) ? wordUsesIn(document, name) : exclusion.usesIn(document, file)
+      for (const use of uses) {
         const { offset } = use
         if (use.place === 'markup') {
-          if (bound.has(offset) || isDeclared(offset)) yield { offset }
+          if (isDeclared(offset) || isBound(offset)) yield { offset }
         } else if (use.place === 'string' || (use.place === 'code' && canName('field', use.token))) {
           const relation = relationOf(use)
           if (relation !== 'none') yield { offset, isUncertain: relation === 'possible' }
