@@ -36,7 +36,9 @@ export function createProject(deps: ProjectServiceDeps, request: ProjectCreateRe
 export async function proposeLocation({ workspaceRoot, aotRoot }: ProjectServiceDeps): Promise<string> {
   const root = workspaceRoot()
   if (root !== null) {
-    const isProjectFolder = (await scanProjectFiles(root)).some((path) => dirname(path) === root)
+    const isProjectFolder = (await scanProjectFiles(root)).some(
+      (path) => basename(path) === relativeProjectPath(root, path),
+    )
     const location = isProjectFolder ? dirname(root) : root
     if ((await relativeToMetadataRoot(aotRoot(), projectPathIn(location, 'New'))) === null) return location
   }

@@ -165,7 +165,7 @@ test('the proposed location is neither in a project nor in the metadata folder',
   const { call, root, aotRoot, openFolder } = await setUp()
   expect(await call('proposeLocation')).toBe(root)
   const parent = tempFolder({ 'First/First.rnrproj': BARE_PROJECT })
-  openFolder(join(parent, 'First'))
+  openFolder(`${join(parent, 'First')}/`) // as some type it
   expect(await call('proposeLocation')).toBe(parent)
   for (const folder of [aotRoot, join(aotRoot, 'Fleet')]) {
     openFolder(folder)
