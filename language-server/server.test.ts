@@ -742,7 +742,8 @@ describe('references of a variable are its uses', () => {
     const { open, request, formatLocations } = await startInProcess(root)
     const folder = pathToFileURL(root).pathname.slice(1)
     for (const marked of [form.replace('{ cars.', '{ ca|rs.'), form.replace('<Name>Cars', '<Name>Ca|rs')]) {
-      await open(marked, `${folder}/Fleet/Fleet/AxForm/Rates.xml`)
+      // Clients differ in what they escape.
+      await open(marked, `${folder}/Fleet/Fleet/AxForm/Rates%2Exml`)
       expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
         'AxClass/Rates_Extension.xml void run() { [cars].insert(); other.cars(); }',
         'AxForm/Rates.xml void run() { [cars].insert(); other.cars(); }',

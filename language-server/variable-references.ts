@@ -1,3 +1,4 @@
+import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import {
   candidateFilesForExtensionOf,
@@ -112,7 +113,8 @@ function findClassField(
         { models: ownModels(workspace, document.uri), hasAllOwn: true },
       )
     : { locations: [], truncated: false }
-  if (files.some((file) => uriOf(file) === document.uri)) return found
+  const documentUri = canonicalFileUriKey(document.uri)
+  if (files.some((file) => uriOf(file) === documentUri)) return found
   // The document isn't a file of the metadata folder.
   const lines = new LineStarts(document.text)
   const own = [...offsetsIn(document.uri, document.text)].map((offset) => ({
