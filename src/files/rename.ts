@@ -14,9 +14,14 @@ export function toRename({ from, to, element }: Renamed): Rename {
   return {
     newUriOf(uri) {
       const path = fileUriToPath(uri)
-      const isMoved = path === oldPath || path?.startsWith(`${oldPath}/`)
-      return isMoved ? pathToFileUri(to + path!.slice(oldPath.length)) : undefined
+      if (!path || !`${comparable(path)}/`.startsWith(`${comparable(oldPath)}/`)) return undefined
+      const newUri = pathToFileUri(to + path.slice(oldPath.length))
+      // If only the letter case of a name changes, the new path on Windows equals the old one, too.
+      return newUri === uri ? undefined : newUri
     },
     element,
   }
 }
+
+/** A folder on Windows can be open in one letter case and be renamed in another. */
+const comparable = (path: string) => (/^(?:[a-z]:|\/\/)/i.test(path) ? path.toLowerCase() : path)
