@@ -1,6 +1,6 @@
+import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
-import { isMissing } from '@tarn-forge/common/is-missing'
 import { mergeTexts } from '@tarn-forge/common/merge-texts'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
@@ -40,11 +40,6 @@ export interface Documents {
   runBetweenWrites<T>(model: TextModel, work: () => Promise<T>): Promise<T>
   /** Records that the document's text now includes a change of its file, so that a save doesn't conflict with it. */
   acceptDiskChange(model: TextModel, change: { oldHash: string; newHash: string }): void
-  /**
-   * Adds a change of the document's file to its unsaved text, which can then still be saved. Does nothing if both change
-   * the same lines.
-   */
-  mergeDiskChange(model: TextModel, oldText: string, newText: string): void
   /** Reports a write that bypassed `saveEditorModel`. Open documents of that file get the new text. */
   notifyWritten(uri: string, text: string): void
   /**
@@ -92,7 +87,7 @@ export interface SaveOptions {
 interface DiskState {
   /** The hash of the text that was last read or written. */
   hash: string
-  /** That text. Undefined after a rename that has changed it. */
+  /** That text. Undefined while only its hash is known, after a rename or a restart. */
   text: string | undefined
   /**
    * The document's alternative version with that text, to which Undo and Redo can return. Undefined if there is none,
@@ -134,9 +129,14 @@ export function createDocuments(): Documents {
 
   // Each window broadcasts the URIs that it has written so that the others can reload them.
   const windows = new BroadcastChannel('tarn-forge.written-files')
-  windows.onmessage = ({ data }) => {
+  windows.onmessage = ({ data }) => refreshFile(data)
+  // The host reports what designers write, too.
+  bridge.files.onWritten(({ uri }) => refreshFile(uri))
+
+  function refreshFile(uri: string) {
+    const key = canonicalFileUriKey(uri)
     for (const model of tracked.keys())
-      if (model.uri.toString() === data) refresh(model).catch(reportUnexpected)
+      if (canonicalFileUriKey(model.uri.toString()) === key) refresh(model).catch(reportUnexpected)
   }
 
   function track(model: TextModel, disk?: DiskState): DiskState {
@@ -163,7 +163,7 @@ export function createDocuments(): Documents {
       if (state.isChecked) return
       state.isChecked = true
       // A document can be opened for a file that doesn't exist yet, and only then may a save create it.
-      state.enqueueWrite(() => refresh(model)).catch(reportUnexpected)
+      refresh(model).catch(reportUnexpected)
     })
     model.onWillDispose(() => {
       tracked.delete(model)
@@ -194,7 +194,7 @@ export function createDocuments(): Documents {
   const wouldRestoreFile = ({ deleted, hash }: DiskState) => deleted && hash !== EMPTY_HASH
 
   async function write(disk: DiskState, { overwrite = false, restoreFile = false }: SaveOptions) {
-    const { model } = disk
+    const { model, hash: expectedHash } = disk
     const uri = model.uri.toString()
     // An earlier queued write may already have saved the latest text, or the document may have been closed.
     if (model.isDisposed() || (!dirty.has(uri) && !disk.deleted && !overwrite)) return
@@ -206,15 +206,17 @@ export function createDocuments(): Documents {
     const version = model.getVersionId()
     const savedVersion = model.getAlternativeVersionId()
     disk.isWriting = true
-    const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.hash, disk.deleted)
+    const writing = bridge.file.save(uri, text, overwrite ? undefined : expectedHash, disk.deleted)
     const hash = textHash(text) // computed while the host writes the file
     saving.emit(uri, version, hash)
     try {
       await writing
     } catch (error) {
-      // Marks the document as deleted, unless the file was renamed.
-      if (isMissing(error)) await refresh(model)
-      throw error
+      disk.isWriting = false
+      // Marks the document as deleted, unless the file was renamed, or adds another program's change to it.
+      if (!overwrite) await readFile(model)
+      if (disk.hash === expectedHash) throw error
+      return write(disk, { restoreFile })
     } finally {
       disk.isWriting = false
     }
@@ -235,9 +237,10 @@ export function createDocuments(): Documents {
   function loadText(model: TextModel, text: string) {
     const uri = model.uri.toString()
     const hash = textHash(text)
-    const hadEdits = dirty.has(uri)
     const disk = track(model)
-    if (hash !== textHash(model.getValue())) {
+    const isOther = hash !== textHash(model.getValue())
+    const hadEdits = isOther && dirty.has(uri)
+    if (isOther) {
       const replace = disk.isBeforeRename && !model.canUndo() ? replaceFirstText : replaceText
       replace(model, text)
     }
@@ -247,43 +250,55 @@ export function createDocuments(): Documents {
     loaded.emit(uri, hadEdits)
   }
 
-  async function refresh(model: TextModel) {
+  /** Reads the file between the writes, which change what its text is compared with. */
+  const refresh = (model: TextModel) => track(model).enqueueWrite(() => readFile(model))
+
+  async function readFile(model: TextModel): Promise<void> {
     // A rename replaces the model while its writes may still be queued.
     if (!hasFile(model) || model.isDisposed()) return
     const uri = model.uri.toString()
+    const disk = track(model)
+    const { hash, text: knownText } = disk
     const wasDirty = dirty.has(uri)
     const version = model.getVersionId()
     let isGone = false
-    const text = await bridge.files.read(fileUriToPath(uri)!, track(model).hash).catch((error) => {
+    const knownHash = knownText === undefined ? undefined : hash
+    const text = await bridge.files.read(fileUriToPath(uri)!, knownHash).catch((error) => {
       // Other read errors don't mean that the file was deleted.
       isGone = ['ENOENT', 'ENOTDIR'].includes(errorCode(error))
-      return null
+      return undefined
     })
     if (model.isDisposed()) return
+    // It was reverted while the file was being read.
+    if (disk.hash !== hash) return readFile(model)
     setDeleted(model, isGone)
+    if (text === undefined) return
+    if (dirty.has(uri)) return mergeText(model, text ?? knownText!)
     if (text === null) return
-    if (dirty.has(uri)) {
-      const disk = track(model)
-      if (textHash(text) === disk.hash || disk.isWriting) return
-      // The edits stay marked as unsaved even if they are undone.
-      disk.savedVersion = undefined
-      if (disk.text !== undefined) mergeDiskChange(model, disk.text, text)
-      return
-    }
     // It was saved, or edited and restored, while the file was being read.
-    if (wasDirty || model.getVersionId() !== version) return refresh(model)
+    if (wasDirty || model.getVersionId() !== version) return readFile(model)
     loadText(model, text)
     // The other windows must have the new text before they draw the markers that this one has moved.
     if (document.hasFocus()) windows.postMessage(uri)
   }
 
-  function mergeDiskChange(model: TextModel, oldText: string, newText: string) {
-    const merged = mergeTexts(oldText, newText, model.getValue())
-    if (merged === undefined) return
-    replaceText(model, merged)
+  /** Adds the changes of the file to the unsaved text, which can then be saved, unless both change the same lines. */
+  function mergeText(model: TextModel, text: string) {
     const disk = track(model)
-    if (disk.hash === textHash(oldText)) Object.assign(disk, { hash: textHash(newText), text: newText })
-    Object.assign(disk, { savedVersion: undefined, isBeforeRename: false })
+    const hash = textHash(text)
+    if (hash === disk.hash) disk.text = text
+    else {
+      // The edits stay marked as unsaved even if they are undone.
+      disk.savedVersion = undefined
+      const merged = disk.text === undefined ? undefined : mergeTexts(disk.text, text, model.getValue())
+      if (merged !== undefined) {
+        Object.assign(disk, { hash, text, isBeforeRename: false })
+        replaceText(model, merged)
+        // The host keeps the hash with the unsaved text, which may have had the change already.
+        edited.emit(model)
+      }
+    }
+    if (hash === textHash(model.getValue())) loadText(model, text)
   }
 
   return {
@@ -313,7 +328,6 @@ export function createDocuments(): Documents {
       disk.savedVersion = undefined
       disk.isBeforeRename = false
     },
-    mergeDiskChange,
     notifyWritten(uri, text) {
       windows.postMessage(uri)
       for (const model of tracked.keys()) if (model.uri.toString() === uri) loadText(model, text)

@@ -15,7 +15,6 @@ import { fileBaseName, fileUriToPath, languageIdForFile, pathToFileUri } from '.
 import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
-import { mergeWrittenChanges } from './merge-file-change'
 import { type Rename, toRename } from './rename'
 import { replaceFirstText, replaceText } from './replace-text'
 import { rememberFile, type Saving, type SavingHost, showSaveFailure } from './saving'
@@ -51,7 +50,6 @@ export function initFileCommands(host: FileCommandsHost): void {
     documents.refresh()
   })
   startAutoSave(documents, saving)
-  mergeWrittenChanges(documents)
 
   editorGroups.beforeUserClose = saving.mayClose
   Object.assign(window, {
@@ -123,9 +121,10 @@ export function initFileCommands(host: FileCommandsHost): void {
       const document = [model.getValue(), languageIdForFile(label)] as const
       const next = monaco.editor.createModel(...document, uri)
       documents.transferState(model, next, element !== undefined)
-      editorGroups.replaceDocument(oldUri, uri.toString(), label, ...document)
+      // Before the new document's file is read, whose new name would be merged into the unsaved text.
       if (element)
         documents.runBetweenWrites(next, () => renameInUnsavedText(next, element)).catch(reportUnexpected)
+      editorGroups.replaceDocument(oldUri, uri.toString(), label, ...document)
     }
   }
 
