@@ -59,6 +59,7 @@ export interface Documents {
    * documents get their new URIs only after all listeners have been called.
    */
   onRename(listener: (rename: Rename) => void): () => void
+  /** Fires after each edit of a dirty document, and when its file has changed. */
   onDidEdit(listener: (model: TextModel) => void): () => void
   /** Fires while a version of the document is being written. The write can still fail. */
   onWillSave(listener: (uri: string, versionId: number, hash: string) => void): () => void
@@ -217,9 +218,8 @@ export function createDocuments(): Documents {
       if (!overwrite) await readFile(model)
       if (disk.hash === expectedHash) throw error
       return write(disk, { restoreFile })
-    } finally {
-      disk.isWriting = false
     }
+    disk.isWriting = false
     Object.assign(disk, { hash, text })
     const current = disk.model
     if (!current.isDisposed()) {
@@ -228,6 +228,7 @@ export function createDocuments(): Documents {
       if (current === model) disk.savedVersion = savedVersion
       else if (current.getValue() === text) disk.savedVersion = current.getAlternativeVersionId()
       setDirty(current, !isAtSavedVersion(current, disk))
+      reportUnsaved(current)
     }
     windows.postMessage(uri)
     saved.emit(uri, version)
@@ -251,7 +252,19 @@ export function createDocuments(): Documents {
   }
 
   /** Reads the file between the writes, which change what its text is compared with. */
-  const refresh = (model: TextModel) => track(model).enqueueWrite(() => readFile(model))
+  function refresh(model: TextModel) {
+    const disk = track(model)
+    return disk.enqueueWrite(async () => {
+      const { hash, deleted } = disk
+      await readFile(model)
+      if (disk.hash !== hash || disk.deleted !== deleted) reportUnsaved(model)
+    })
+  }
+
+  /** Auto Save may succeed now, and the host needs the hash of the file that the text belongs to. */
+  function reportUnsaved(model: TextModel) {
+    if (!model.isDisposed() && dirty.has(model.uri.toString())) edited.emit(model)
+  }
 
   async function readFile(model: TextModel): Promise<void> {
     // A rename replaces the model while its writes may still be queued.
@@ -294,8 +307,6 @@ export function createDocuments(): Documents {
       if (merged !== undefined) {
         Object.assign(disk, { hash, text, isBeforeRename: false })
         replaceText(model, merged)
-        // The host keeps the hash with the unsaved text, which may have had the change already.
-        edited.emit(model)
       }
     }
     if (hash === textHash(model.getValue())) loadText(model, text)

@@ -546,3 +546,67 @@ test('unsaved text receives what another program changes in other lines, and can
   const saved = [['file:///eve', `\n${text(4)}`, textHash(text(4)), false]]
   await expect.poll(() => called('file.save')).toEqual(saved)
 })
+
+test('a save adds what another program has just changed in other lines', async () => {
+  const text = (last: number) => `a\nb\nc ${last}`
+  await page.evaluate((text) => groups.openInActiveGroup('file:///fay', 'fay', text, 'xpp'), text(3))
+  await type('1', 'fay')
+  await settle(page)
+  await page.evaluate((text) => {
+    disk.fay = text
+    const save = answers['file.save']
+    answers['file.save'] = async () => {
+      answers['file.save'] = save
+      throw new Error('fay has changed on disk')
+    }
+  }, text(4))
+  await choose('file.onMenuSave')
+  await expect.poll(async () => (await files()).fay).toBe(`1${text(4)}`)
+  const hashes = (await called('file.save')).map(([, , expectedHash]) => expectedHash)
+  expect([hashes, await toast()]).toEqual([[textHash(text(3)), textHash(text(4))], undefined])
+})
+
+test('unsaved text that its file has as well counts as saved', async () => {
+  await type('1', 'cid')
+  await page.evaluate(() => void (disk.cid = '1cid'))
+  await choose('fsops.onChanged', { parent: '' })
+  expect(await tabs()).toEqual(['ann bob cid'])
+})
+
+test('Auto Save continues once a deleted file is back', async () => {
+  await type('1', 'cid')
+  await page.evaluate(() => void delete disk.cid)
+  await choose('fsops.onChanged', { parent: '' })
+  await choose('files.onAutoSaveChanged', true)
+  await advanceClock(page, 1100)
+  expect(await files()).toEqual({ ann: 'ann', bob: 'bob' })
+  await page.evaluate(() => void (disk.cid = 'cid'))
+  await choose('fsops.onChanged', { parent: '' })
+  await advanceClock(page, 1100)
+  expect((await files()).cid).toBe('1cid')
+})
+
+test('unsaved text of a renamed element receives later changes of its file', async () => {
+  const xml = (name: string, label = '') =>
+    `<AxTable>\n<Name>${name}</Name>\n<A/>\n<Label>${label}</Label></AxTable>`
+  await page.evaluate((text) => void (disk.cid = text), xml('Cid'))
+  await choose('fsops.onChanged', { parent: '' })
+  await type(' ', 'cid')
+  const element = {
+    oldName: 'Cid',
+    newName: 'Dan',
+    oldHash: textHash(xml('Cid')),
+    newHash: textHash(xml('Dan')),
+  }
+  await page.evaluate((text) => {
+    disk.dan = text
+    delete disk.cid
+  }, xml('Dan'))
+  await choose('fsops.onChanged', { parent: '', renamed: { from: '/cid', to: '/dan', element } })
+  const text = () => page.evaluate(() => groups.activeEditor().getValue())
+  await expect.poll(text).toBe(` ${xml('Dan')}`)
+  await settle(page)
+  await page.evaluate((text) => void (disk.dan = text), xml('Dan', 'New'))
+  await choose('fsops.onChanged', { parent: '' })
+  await expect.poll(text).toBe(` ${xml('Dan', 'New')}`)
+})
