@@ -4,6 +4,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { ChangedLines } from '@tarn-forge/common/changed-lines'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
+import { isSamePath } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import { pathAfterRename } from '../explorer/renamed-path'
 import type { RunTextTask } from '../text-tasks/text-tasks'
@@ -64,6 +65,8 @@ const FILES_AT_ONCE = 32
  */
 export function createLatestFindings(runTextTask: RunTextTask) {
   const folders = new Map<string, Folder>()
+  const keyOf = (root: string) =>
+    [...folders.keys()].find((known) => isSamePath(known, root)) ?? resolve(root)
   /** The files change while they are read, and one report comes after the other. */
   const enqueue = createTaskQueue()
 
@@ -71,7 +74,7 @@ export function createLatestFindings(runTextTask: RunTextTask) {
     /** Call this when a tool has run to its end. */
     replace: (report: ToolReport) =>
       enqueue(async () => {
-        const root = resolve(report.root)
+        const root = keyOf(report.root)
         const former = folders.get(root) ?? { diagnostics: [], tasks: [], files: new Map() }
         const merged = merge(await countIn(report.texts, former), { ...report, root })
         await readAgain(merged.files)
@@ -80,7 +83,7 @@ export function createLatestFindings(runTextTask: RunTextTask) {
 
     /** Compares the files in the folder with what was found in them. Returns the URIs of those that have changed. */
     refresh: (root: string) =>
-      enqueue(async () => readAgain(folders.get(resolve(root))?.files ?? new Map<string, SourceFile>())),
+      enqueue(async () => readAgain(folders.get(keyOf(root))?.files ?? new Map<string, SourceFile>())),
 
     /** Moves the findings along with a renamed file or folder. Returns the old and the new URIs of the files. */
     rename: (from: string, to: string) =>
@@ -88,7 +91,7 @@ export function createLatestFindings(runTextTask: RunTextTask) {
 
     /** Returns what was found below the metadata root, except in files that are gone. */
     in(root: string): BuildFindings {
-      const { diagnostics, tasks, files } = folders.get(resolve(root)) ?? {
+      const { diagnostics, tasks, files } = folders.get(keyOf(root)) ?? {
         diagnostics: [],
         tasks: [],
         files: new Map<string, SourceFile>(),

@@ -7,6 +7,7 @@ import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { AotService } from '../aot/aot-service'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
+import { isSamePath } from '../disk/inside'
 import { findForeignFolder } from '../environment/folder-owners'
 import type { FindToolchain } from '../environment/toolchain'
 import type { FileChanges } from '../explorer/report-file-changes'
@@ -111,7 +112,7 @@ export function startBuildService(
   /** The window that started the running build, or the last one. */
   let starter: ShellWindow | undefined
   const latestFindings = createLatestFindings(runTextTask)
-  const isOtherFolderOpen = () => builtFolder !== '' && builtFolder !== openRoot()
+  const isOtherFolderOpen = () => builtFolder !== '' && !isSamePath(builtFolder, openRoot())
   /**
    * Shows the findings of every package's last build in the open metadata folder, but none of another folder, whose files
    * can have the same names.
@@ -122,7 +123,7 @@ export function startBuildService(
   /** The status bar names only the package, and the open folder can have one of the same name. */
   function hideResultOfOtherFolder() {
     const { building, lastCompile } = status.snapshot().compile
-    if (!building && lastCompile && builtFolder !== openRoot()) status.compileFinished(null)
+    if (!building && lastCompile && !isSamePath(builtFolder, openRoot())) status.compileFinished(null)
   }
   const saveDocuments = startSaveBeforeBuild(router, workbenchWindows, logLine)
   const { toolOutput, ...service } = createBuildService({

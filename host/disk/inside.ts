@@ -22,6 +22,11 @@ export function isInside(root: string, path: string, includeRoot = false, pathAp
   return relative !== null && (includeRoot || relative !== '')
 }
 
+/** Returns whether both are spellings of one path. `isSameFolder` also follows links. */
+export function isSamePath(a: string, b: string): boolean {
+  return relativeInside(a, b) === ''
+}
+
 /**
  * Returns a file's path relative to the metadata root, or null if it is outside or there is no root (""). It also
  * finds packages and models that are kept elsewhere, typically in a repository, and linked into the root.
@@ -78,9 +83,9 @@ export async function isRealPathInside(root: string, path: string): Promise<bool
 /** Returns whether both paths lead to the same folder or file after resolving all symbolic links. */
 export async function isSameFolder(a: string, b: string): Promise<boolean> {
   // The links of some RAM disks can't be resolved.
-  if (relativeInside(a, b) === '') return true
+  if (isSamePath(a, b)) return true
   const [realA, realB] = await Promise.all([resolveLinks(a), resolveLinks(b)])
-  return relativeInside(realA, realB) === ''
+  return isSamePath(realA, realB)
 }
 
 /**

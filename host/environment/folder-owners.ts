@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
-import { isRealPathInside, isSameFolder, relativeInside } from '../disk/inside'
+import { isRealPathInside, isSameFolder, isSamePath } from '../disk/inside'
 import { listSetting, type SettingsEnvelope } from '../settings/envelope'
 import { PACKAGES_FOLDER } from '../ude-metadata/layout'
 import type { MetadataRootResolution } from './metadata-root'
@@ -83,6 +83,6 @@ export function explainOtherFolder({
   metadata,
 }: Pick<OpenContext, 'environment' | 'metadata'>): string | null {
   const { name, metadataRoot } = environment
-  if (!metadataRoot || relativeInside(metadataRoot, metadata.named ?? metadata.root) === '') return null
+  if (!metadataRoot || isSamePath(metadataRoot, metadata.named ?? metadata.root)) return null
   return `The open metadata folder is ${metadata.root}, not ${metadataRoot} of "${name}", because ${CAUSES[metadata.source]}`
 }

@@ -2,6 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
+import { isSamePath } from '../disk/inside'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { TestRunRequest, TestRunState } from './channels'
@@ -60,7 +61,7 @@ export function startXppTestsService(
   let testedRoot = ''
   /** Leaves out the results of another metadata root, whose tests can have the same names as those that are listed. */
   function shownState(state = service.getState()): TestRunState {
-    return openContext.follow(getAotRoot) === testedRoot
+    return isSamePath(openContext.follow(getAotRoot), testedRoot)
       ? state
       : { ...state, nodeStates: {}, results: [], oldFailures: [], testedFolder: testedRoot }
   }
