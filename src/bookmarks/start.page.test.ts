@@ -118,6 +118,7 @@ test('bookmarks follow their lines when another program changes the file', async
 })
 
 test('an edit made during a save does not move the stored bookmark', async () => {
+  await fakeHost(page).answer('files.read', SAVED_TEXT)
   await open(SAVED_TEXT)
   await toggleAt(2, '1')
   await insertLineAtTop()
