@@ -12,7 +12,7 @@ import { readTextFile, stripByteOrderMark } from '../disk/text-file'
 import type { OpenContextStore } from '../environment/open-context'
 import type { Renamed } from '../explorer/channels'
 import { pathAfterRename } from '../explorer/renamed-path'
-import type { UnsavedText, WrittenChange } from '../files/channels'
+import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
 import { hasConflictMarkers } from '../git/conflict-markers'
 import { waitForGit } from '../git/wait-for-git'
@@ -38,9 +38,9 @@ export interface DesignerServiceIo {
     references: readonly ElementReference[],
   ): Promise<MissingReference | undefined>
   /** Whether the change can be added to the text that editors have of the file and haven't saved. */
-  fitsUnsavedText(change: WrittenChange): boolean
+  fitsUnsavedText(change: { uri: string; oldText: string; newText: string }): boolean
   /** Called after a save, before the next change of a file. */
-  onWritten(change: WrittenChange): void
+  onWritten(uri: string): void
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
 }
@@ -171,8 +171,8 @@ export function createDesignerService(io: DesignerServiceIo) {
         const { relPath, absPath, diskText: oldText } = entry
         const change = { uri: fsPathToCanonicalUri(absPath), oldText, newText: saved.xml }
         if (!io.fitsUnsavedText(change)) return refuse(typedMessage(relPath))
-        entry.diskText = saveText(absPath, saved.xml, undefined, isRestored).newText
-        io.onWritten(change)
+        entry.diskText = saveText(absPath, saved.xml, undefined, isRestored)
+        io.onWritten(change.uri)
         return undefined
       })
       if (obstacle === 'changed') {

@@ -439,7 +439,7 @@ test('a save adds its change to the unsaved text of editors, and is refused at t
   expect(text()).toBe(TABLE)
   type(oldText.replace('<Name>T<', '<Name>Typed<'))
   expect(await call('save')).toMatchObject({ ok: true })
-  expect(host.pushes).toContainEqual(['files:written', { uri, oldText, newText: text().slice(1) }])
+  expect(host.pushes).toContainEqual(['files:written', uri])
 })
 
 test('the next page gets the edits of a lost page as the text that a save would write', async () => {

@@ -83,7 +83,7 @@ export function startDesignerService(
       captureContext: openContext.capture,
       fitsUnsavedText: ({ uri, oldText, newText }) =>
         unsavedTexts.textsOf(uri).every((text) => mergeTexts(oldText, newText, text) !== undefined),
-      onWritten: (change) => router.broadcast('files:written', change),
+      onWritten: (uri) => router.broadcast('files:written', uri),
       findMissingReference: (relPath, references) =>
         findMissingReference(aotIndexRequest, relPath, references),
       log,

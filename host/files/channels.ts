@@ -24,13 +24,6 @@ export interface UnsavedEdits extends Omit<UnsavedText, 'text'> {
   edits: TextReplacement[]
 }
 
-/** What a designer, or an editor in another window, has written into the file of a document. */
-export interface WrittenChange {
-  uri: string
-  oldText: string
-  newText: string
-}
-
 export interface Recovered {
   /** The latest first. A document that two windows had open may appear twice. */
   texts: UnsavedText[]
@@ -81,8 +74,8 @@ export interface FilesSends {
 }
 export interface FilesPushes {
   'files:auto-save-changed': (enabled: boolean) => void
-  /** Editors with unsaved text of the file add the change to it. */
-  'files:written': (change: WrittenChange) => void
+  /** A designer has written this file. Editors with unsaved text of it add the change. */
+  'files:written': (uri: string) => void
 }
 
 /** The function that the page defines on `window` for the host to call. */

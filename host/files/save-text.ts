@@ -18,14 +18,9 @@ export function pathOfFileUri(uri: string): string {
 /**
  * Replaces the file's text and keeps its byte-order mark and its line ends. If `expectedHash` (the `textHash` of the
  * text that was last read) is given, the save is refused when the file has changed since. It is created again only with
- * `isDeleted`. Returns the replaced text, and the new one with the line ends that it has got.
+ * `isDeleted`. Returns the text with the line ends that it has got.
  */
-export function saveText(
-  fsPath: string,
-  text: string,
-  expectedHash?: string,
-  isDeleted = false,
-): { oldText: string | null; newText: string } {
+export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): string {
   const name = basename(fsPath)
   checkFileText(fsPath, text)
   const old = readTextIfExists(fsPath)
@@ -42,7 +37,7 @@ export function saveText(
   const mark = old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
   const newText = withLineEndsOf(old ?? '', text)
   replaceFileSync(fsPath, mark + newText)
-  return { oldText, newText }
+  return newText
 }
 
 /**

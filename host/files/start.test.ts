@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -7,7 +7,6 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import type { DesktopShell } from '../shell/desktop-shell'
 import { testHost } from '../testing/test-host'
-import { testPage } from '../testing/test-page'
 import { startFilesService } from './start'
 
 function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> = {}) {
@@ -193,16 +192,4 @@ test('Auto Save changes are broadcast, whether made in the menu or in the settin
       ['files:auto-save-changed', false],
     ]),
   )
-})
-
-test('a save is sent to the windows that have unsaved text of the file', async () => {
-  const { root, router, send, pushes, shell } = setUp({ 'AOT/Foo.xml': 'old' })
-  const uri = fsPathToCanonicalUri(join(root, 'AOT/Foo.xml'))
-  const other = testPage(router)
-  await other.request('file:save', uri, 'first')
-  send('files:keep-unsaved', { uri, text: 'typed' })
-  await expect.poll(() => existsSync(join(shell.dataFolder, 'Recovery'))).toBe(true)
-  await other.request('file:save', uri, 'second')
-  const written = pushes.filter(([channel]) => channel === 'files:written')
-  expect(written).toEqual([['files:written', { uri, oldText: 'first', newText: 'second' }]])
 })

@@ -62,16 +62,13 @@ export function startFilesService(
   const unsavedTexts = startSaveRecovery(host, repairs, (renamed) => reportFileChanges({ renamed }))
   if (!selfTest) guardUnsavedText(shell, unsavedTexts)
 
-  router.handle('file:save', async (from, uri, text, expectedHash, isDeleted) => {
+  router.handle('file:save', async (_from, uri, text, expectedHash, isDeleted) => {
     if (typeof uri !== 'string' || typeof text !== 'string')
       throw new Error('file:save needs a URI and a text')
     const fsPath = pathOfFileUri(uri)
     await changeFiles(async () => {
       await waitForGit(fsPath)
-      const { oldText, newText } = saveText(fsPath, text, optionalString(expectedHash), isDeleted === true)
-      // Otherwise the unsaved text of another window could no longer be saved.
-      if (oldText !== null && unsavedTexts.has(uri, from))
-        router.pushToOthers(from, 'files:written', { uri, oldText, newText })
+      saveText(fsPath, text, optionalString(expectedHash), isDeleted === true)
     })
     status.logLine('aot', `saved ${fsPath}`)
     onSaved(fsPath)

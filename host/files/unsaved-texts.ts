@@ -21,8 +21,8 @@ export interface UnsavedTexts<Page> {
   keep(page: Page, text: UnsavedText, key?: string): void
   /** Applies edits to a text that the page has stored, and stores the result. */
   edit(page: Page, edits: UnsavedEdits): void
-  /** Returns whether a page, other than `except`, has unsaved text for the document with this URI. */
-  has(uri: string, except?: Page): boolean
+  /** Returns whether a page has unsaved text for the document with this URI. */
+  has(uri: string): boolean
   /** Returns the unsaved texts that editors have of the document with this URI. */
   textsOf(uri: string): string[]
   /** Returns the URIs of the documents for which a page has unsaved text. */
@@ -139,9 +139,9 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
       )
       store(entry, { ...document, text })
     },
-    has(uri, except) {
+    has(uri) {
       const key = canonicalFileUriKey(uri)
-      return entries.some(({ page, uri }) => page !== null && page !== except && uri === key)
+      return entries.some(({ page, uri }) => page !== null && uri === key)
     },
     textsOf(uri) {
       const canonicalUri = canonicalFileUriKey(uri)

@@ -131,8 +131,7 @@ export function createDocuments(): Documents {
   // Each window broadcasts the URIs that it has written so that the others can reload them.
   const windows = new BroadcastChannel('tarn-forge.written-files')
   windows.onmessage = ({ data }) => refreshFile(data)
-  // The host reports what designers write, too.
-  bridge.files.onWritten(({ uri }) => refreshFile(uri))
+  bridge.files.onWritten(refreshFile)
 
   function refreshFile(uri: string) {
     const key = canonicalFileUriKey(uri)

@@ -523,7 +523,7 @@ test('unsaved text receives what a designer writes into its file, and can then b
   await type('typed ', 'T.xml')
   await settle(page)
   await page.evaluate((text) => void (disk['T.xml'] = text), newText)
-  await choose('files.onWritten', { uri: 'file:///T.xml', oldText, newText })
+  await choose('files.onWritten', 'file:///T.xml')
   await choose('file.onMenuSave')
   const saved = [['file:///T.xml', `typed ${newText}`, textHash(newText), false]]
   await expect.poll(() => called('file.save')).toEqual(saved)
