@@ -239,7 +239,7 @@ test('models can be added to a package, and are deleted without touching the oth
     descriptorPath: 'Suite/Descriptor/Zoo.xml',
   })
   expect(read('Suite/Descriptor/Zoo.xml')).toContain('<ModelModule>Suite</ModelModule>')
-  expect(readdirSync(join(root, 'Suite'))).toEqual(['Descriptor', 'Zoo', 'loose'])
+  expect(readdirSync(join(root, 'Suite')).sort()).toEqual(['Descriptor', 'Zoo', 'loose'])
 
   expect(await request('models:delete', 'Zoo')).toEqual({ ok: true, trashed: true })
   expect(showMessage).toHaveBeenLastCalledWith(

@@ -35,7 +35,7 @@ const unnamedParts = (...ids: string[]) =>
 const asSent = (text: string) => JSON.parse(JSON.stringify(recordView(readMetadata(text))))
 const samples = readdirSync(SAMPLES, { recursive: true, encoding: 'utf8' })
   .filter((path) => path.endsWith('.xml'))
-  .map((path) => ({ path, text: readFileSync(join(SAMPLES, path), 'utf8') }))
+  .map((path) => ({ path: path.replaceAll('\\', '/'), text: readFileSync(join(SAMPLES, path), 'utf8') }))
 const sampleText = (name: string) => samples.find(({ path }) => path.endsWith(name))!.text
 
 test.each<[string, (text: string) => string]>([
