@@ -97,6 +97,8 @@ interface DiskState {
   savedVersion: number | undefined
   isWriting: boolean
   deleted: boolean
+  /** Whether the file has a change that could not be added to the unsaved text. */
+  hasConflict: boolean
   /** Whether `deleted` has been determined since the document was opened. */
   isChecked: boolean
   /** Whether the document still has the text from before a rename that has changed it. */
@@ -149,6 +151,7 @@ export function createDocuments(): Documents {
       savedVersion: model.getAlternativeVersionId(),
       isWriting: false,
       deleted: false,
+      hasConflict: false,
       isChecked: false,
       isBeforeRename: false,
       model,
@@ -254,9 +257,10 @@ export function createDocuments(): Documents {
   function refresh(model: TextModel) {
     const disk = track(model)
     return disk.enqueueWrite(async () => {
-      const { hash, deleted } = disk
+      const { hash, deleted, hasConflict } = disk
       await readFile(model)
-      if (disk.hash !== hash || disk.deleted !== deleted) reportUnsaved(model)
+      if (disk.hash !== hash || disk.deleted !== deleted || disk.hasConflict !== hasConflict)
+        reportUnsaved(model)
     })
   }
 
@@ -298,12 +302,14 @@ export function createDocuments(): Documents {
   function mergeText(model: TextModel, text: string) {
     const disk = track(model)
     const hash = textHash(text)
+    disk.hasConflict = false
     if (hash === disk.hash) disk.text = text
     else {
       // The edits stay marked as unsaved even if they are undone.
       disk.savedVersion = undefined
       const merged = disk.text === undefined ? undefined : mergeTexts(disk.text, text, model.getValue())
-      if (merged !== undefined) {
+      if (merged === undefined) disk.hasConflict = true
+      else {
         Object.assign(disk, { hash, text, isBeforeRename: false })
         replaceText(model, merged)
       }

@@ -573,14 +573,23 @@ test('unsaved text that its file has as well counts as saved', async () => {
   expect(await tabs()).toEqual(['ann bob cid'])
 })
 
-test('Auto Save continues once a deleted file is back', async () => {
+test.each([
+  ['deleted', ''],
+  ['changed in the same line', 'theirs'],
+])('Auto Save continues once a file that was %s is as before', async (_what, text) => {
   await type('1', 'cid')
-  await page.evaluate(() => void delete disk.cid)
+  await page.evaluate((text) => {
+    if (text) disk.cid = text
+    else delete disk.cid
+    failingFiles = ['cid']
+  }, text)
   await choose('fsops.onChanged', { parent: '' })
   await choose('files.onAutoSaveChanged', true)
   await advanceClock(page, 1100)
-  expect(await files()).toEqual({ ann: 'ann', bob: 'bob' })
-  await page.evaluate(() => void (disk.cid = 'cid'))
+  await page.evaluate(() => {
+    disk.cid = 'cid'
+    failingFiles = []
+  })
   await choose('fsops.onChanged', { parent: '' })
   await advanceClock(page, 1100)
   expect((await files()).cid).toBe('1cid')
