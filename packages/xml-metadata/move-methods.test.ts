@@ -69,5 +69,6 @@ test.each([
   ['a method that exists', element('class X\n{\n    void Run() { }\n}', method('run', run))],
   ['a class without methods', element('[ExtensionOf(tableStr(T))]\nfinal class X\n{\n    int a;\n}')],
   ['a method in damaged XML', element(`class X\n{\n${run}\n}`).replace('</Name>', '')],
+  ['a call', element('class X\n{\n    super();\n}')],
   ['conditional code', element('class X\n{\n#if.Y\n    void run() { }\n#endif\n}')],
 ])('%s stays', (_name, xml) => expect(moveMethods(xml)).toBeNull())

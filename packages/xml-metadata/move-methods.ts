@@ -219,6 +219,8 @@ function findMethods(code: string): FoundMethod[] {
   return methods.flatMap((method) => {
     const name = method.field('name')
     if (!name || name.isMissing || errors.some((error) => isWithin(error, method))) return []
+    // "super();" is a call, which was typed outside of its method.
+    if (!method.field('body') && name.startOffset === method.startOffset) return []
     return { name: name.text, ...withComments(code, inClass.includes(method) ? body : tree.root, method) }
   })
 }
