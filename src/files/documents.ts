@@ -1,7 +1,6 @@
 import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
-import { mergeTexts } from '@tarn-forge/common/merge-texts'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -9,6 +8,7 @@ import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath } from '../editor/file-uri'
+import { acceptDiskText, type DiskText, knownDiskText, mergeDiskText } from './disk-text'
 import { type Rename, toRename } from './rename'
 import { replaceFirstText, replaceText } from './replace-text'
 import { sampleDocument } from './sample-document'
@@ -86,19 +86,9 @@ export interface SaveOptions {
 
 /** The last known state of a document's file. */
 interface DiskState {
-  /** The hash of the text that was last read or written. */
-  hash: string
-  /** That text. Undefined while only its hash is known, after a rename or a restart. */
-  text: string | undefined
-  /**
-   * The document's alternative version with that text, to which Undo and Redo can return. Undefined if there is none,
-   * or if the file is known to have another text by now.
-   */
-  savedVersion: number | undefined
+  file: DiskText
   isWriting: boolean
   deleted: boolean
-  /** Whether the file has a change that could not be added to the unsaved text. */
-  hasConflict: boolean
   /** Whether `deleted` has been determined since the document was opened. */
   isChecked: boolean
   /** Whether the document still has the text from before a rename that has changed it. */
@@ -144,14 +134,10 @@ export function createDocuments(): Documents {
   function track(model: TextModel, disk?: DiskState): DiskState {
     const known = tracked.get(model)
     if (known) return known
-    const text = model.getValue()
     const state = disk ?? {
-      hash: textHash(text),
-      text,
-      savedVersion: model.getAlternativeVersionId(),
+      file: knownDiskText(model.getValue(), model.getAlternativeVersionId()),
       isWriting: false,
       deleted: false,
-      hasConflict: false,
       isChecked: false,
       isBeforeRename: false,
       model,
@@ -175,8 +161,8 @@ export function createDocuments(): Documents {
     return state
   }
 
-  function isAtSavedVersion(model: TextModel, { model: current, savedVersion }: DiskState) {
-    return model === current && model.getAlternativeVersionId() === savedVersion
+  function isAtSavedVersion(model: TextModel, { model: current, file }: DiskState) {
+    return model === current && model.getAlternativeVersionId() === file.savedVersion
   }
 
   function setDirty(model: TextModel, isDirty: boolean) {
@@ -194,10 +180,11 @@ export function createDocuments(): Documents {
     deletedChanged.emit(model.uri.toString(), isDeleted)
   }
 
-  const wouldRestoreFile = ({ deleted, hash }: DiskState) => deleted && hash !== EMPTY_HASH
+  const wouldRestoreFile = ({ deleted, file }: DiskState) => deleted && file.hash !== EMPTY_HASH
 
   async function write(disk: DiskState, { overwrite = false, restoreFile = false }: SaveOptions) {
-    const { model, hash: expectedHash } = disk
+    const { model } = disk
+    const expectedHash = disk.file.hash
     const uri = model.uri.toString()
     // An earlier queued write may already have saved the latest text, or the document may have been closed.
     if (model.isDisposed() || (!dirty.has(uri) && !disk.deleted && !overwrite)) return
@@ -218,17 +205,17 @@ export function createDocuments(): Documents {
       disk.isWriting = false
       // Marks the document as deleted, unless the file was renamed, or adds another program's change to it.
       if (!overwrite) await readFile(model)
-      if (disk.hash === expectedHash) throw error
+      if (disk.file.hash === expectedHash) throw error
       return write(disk, { restoreFile })
     }
     disk.isWriting = false
-    Object.assign(disk, { hash, text })
     const current = disk.model
+    disk.file = knownDiskText(text, current === model ? savedVersion : disk.file.savedVersion, hash)
     if (!current.isDisposed()) {
       setDeleted(current, false)
       // A renamed file has a new document, whose versions are others.
-      if (current === model) disk.savedVersion = savedVersion
-      else if (current.getValue() === text) disk.savedVersion = current.getAlternativeVersionId()
+      if (current !== model && current.getValue() === text)
+        disk.file.savedVersion = current.getAlternativeVersionId()
       setDirty(current, !isAtSavedVersion(current, disk))
       reportUnsaved(current)
     }
@@ -239,15 +226,15 @@ export function createDocuments(): Documents {
 
   function loadText(model: TextModel, text: string) {
     const uri = model.uri.toString()
-    const hash = textHash(text)
     const disk = track(model)
-    const isOther = hash !== textHash(model.getValue())
+    const isOther = textHash(text) !== textHash(model.getValue())
     const hadEdits = isOther && dirty.has(uri)
     if (isOther) {
       const replace = disk.isBeforeRename && !model.canUndo() ? replaceFirstText : replaceText
       replace(model, text)
     }
-    Object.assign(disk, { hash, text, savedVersion: model.getAlternativeVersionId(), isBeforeRename: false })
+    disk.file = knownDiskText(text, model.getAlternativeVersionId())
+    disk.isBeforeRename = false
     setDeleted(model, false)
     setDirty(model, false)
     loaded.emit(uri, hadEdits)
@@ -257,10 +244,10 @@ export function createDocuments(): Documents {
   function refresh(model: TextModel) {
     const disk = track(model)
     return disk.enqueueWrite(async () => {
-      const { hash, deleted, hasConflict } = disk
+      const { file, deleted } = disk
       await readFile(model)
-      if (disk.hash !== hash || disk.deleted !== deleted || disk.hasConflict !== hasConflict)
-        reportUnsaved(model)
+      const isChanged = disk.file.hash !== file.hash || disk.file.hasConflict !== file.hasConflict
+      if (isChanged || disk.deleted !== deleted) reportUnsaved(model)
     })
   }
 
@@ -274,7 +261,7 @@ export function createDocuments(): Documents {
     if (!hasFile(model) || model.isDisposed()) return
     const uri = model.uri.toString()
     const disk = track(model)
-    const { hash, text: knownText } = disk
+    const { hash, text: knownText } = disk.file
     const wasDirty = dirty.has(uri)
     const version = model.getVersionId()
     let isGone = false
@@ -286,7 +273,7 @@ export function createDocuments(): Documents {
     })
     if (model.isDisposed()) return
     // It was reverted while the file was being read.
-    if (disk.hash !== hash) return readFile(model)
+    if (disk.file.hash !== hash) return readFile(model)
     setDeleted(model, isGone)
     if (text === undefined) return
     if (dirty.has(uri)) return mergeText(model, text ?? knownText!)
@@ -301,20 +288,13 @@ export function createDocuments(): Documents {
   /** Adds the changes of the file to the unsaved text, which can then be saved, unless both change the same lines. */
   function mergeText(model: TextModel, text: string) {
     const disk = track(model)
-    const hash = textHash(text)
-    disk.hasConflict = false
-    if (hash === disk.hash) disk.text = text
-    else {
-      // The edits stay marked as unsaved even if they are undone.
-      disk.savedVersion = undefined
-      const merged = disk.text === undefined ? undefined : mergeTexts(disk.text, text, model.getValue())
-      if (merged === undefined) disk.hasConflict = true
-      else {
-        Object.assign(disk, { hash, text, isBeforeRename: false })
-        replaceText(model, merged)
-      }
+    const { disk: file, merged } = mergeDiskText(disk.file, text, model.getValue())
+    disk.file = file
+    if (merged !== undefined) {
+      disk.isBeforeRename = false
+      replaceText(model, merged)
     }
-    if (hash === textHash(model.getValue())) loadText(model, text)
+    if (textHash(text) === textHash(model.getValue())) loadText(model, text)
   }
 
   return {
@@ -322,7 +302,7 @@ export function createDocuments(): Documents {
     all: () => [...tracked.keys()],
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
-    diskHash: (model) => track(model).hash,
+    diskHash: (model) => track(model).file.hash,
     isDeleted: (model) => tracked.get(model)?.deleted === true,
     wouldRestoreFile: (model) => wouldRestoreFile(track(model)),
     transferState(model, next, isRewritten) {
@@ -330,18 +310,16 @@ export function createDocuments(): Documents {
       const disk = track(model)
       disk.model = next
       disk.isBeforeRename = isRewritten
-      disk.savedVersion = dirty.has(model.uri.toString()) ? undefined : next.getAlternativeVersionId()
+      const savedVersion = dirty.has(model.uri.toString()) ? undefined : next.getAlternativeVersionId()
+      disk.file = { ...disk.file, savedVersion }
       track(next, disk)
       if (!dirty.has(model.uri.toString())) return
       setDirty(next, true)
       edited.emit(next)
     },
-    acceptDiskChange(model, { oldHash, newHash }) {
+    acceptDiskChange(model, change) {
       const disk = track(model)
-      // Any other hash means that the file has further changes, which a save must not overwrite.
-      if (disk.hash === oldHash)
-        Object.assign(disk, { hash: newHash, text: newHash === oldHash ? disk.text : undefined })
-      disk.savedVersion = undefined
+      disk.file = acceptDiskText(disk.file, change)
       disk.isBeforeRename = false
     },
     notifyWritten(uri, text) {
