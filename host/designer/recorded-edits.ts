@@ -2,9 +2,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { refuse } from '@tarn-forge/common/ipc-result'
 import {
-  composeCommands,
   type DesignerCommand,
-  invertCommand,
   membersOf,
   type SingleCommand,
 } from '@tarn-forge/xml-metadata/designer/commands'
@@ -14,19 +12,13 @@ import {
   keepNodeIds,
   type NodeKeys,
   nodeKeysOf,
-  siblingIdsOf,
 } from '@tarn-forge/xml-metadata/designer/node-identity'
 import { APPLIED, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { UnrepeatedEdit } from './channels'
 import type { ElementDesigner, EngineDesigner } from './element-designer'
 import type { UncheckedIntent } from './intent-fields'
-
-/** Where a node is among its siblings. */
-interface NodePlace {
-  parentId: string | null
-  /** The sibling before it, if there is one. */
-  after?: string
-}
+import { indexAt, type NodePlace, placeOf } from './node-place'
+import { revertEdit } from './revert-edit'
 
 export interface RecordedEdit {
   /** Edits are repeated in the order of their numbers. */
@@ -118,13 +110,13 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     const properties = engine.inspector(nodeId)?.sections.flatMap(({ rows }) => rows) ?? []
     const propertyLabel = properties.find(({ property }) => property.key === intent.key)?.property.label
     const { nextId } = session
-    const from = placeOf(nodeId)
+    const from = placeOf(session, nodeId)
     const applied = await engine.execute(intent)
     const command = undoStack.at(-1)
     if (!applied.ok || !command) return applied
     const members = membersOf(command).map(withoutRaw)
     const placed = members.find(({ type }) => type === 'reparent-node' || type === 'add-node')
-    const to = placed && placeOf(placed.type === 'add-node' ? placed.node.id : nodeId)
+    const to = placed && placeOf(session, placed.type === 'add-node' ? placed.node.id : nodeId)
     recorded.set(command, { number, intent, nextId, nodeLabel, propertyLabel, from, to, members })
     return applied
   }
@@ -193,7 +185,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
   async function restoreSavedEdits(saved: RecordedEdit[]) {
     const reverted: DesignerCommand[] = []
     for (const edit of saved.toReversed()) {
-      const command = await revert(edit)
+      const command = await revertEdit(engine, edit)
       if (!command) break
       recorded.set(command, edit)
       reverted.push(command)
@@ -220,45 +212,6 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     }
   }
 
-  /** Takes a saved edit back and returns the command that makes it again, or undefined if others have changed the same. */
-  async function revert(edit: RecordedEdit): Promise<DesignerCommand | undefined> {
-    const depth = undoStack.length
-    // The references follow the old name again.
-    const rename = edit.members.find((member) => member.type === 'set-property' && member.key === 'Name')
-    for (const member of rename ? [rename] : edit.members.toReversed()) {
-      if (await revertMember(member, edit)) continue
-      while (undoStack.length > depth) takeBack()
-      return undefined
-    }
-    return invertCommand(composeCommands(...undoStack.splice(depth).flatMap(membersOf)))
-  }
-
-  async function revertMember(member: SingleCommand, { from }: RecordedEdit): Promise<boolean> {
-    switch (member.type) {
-      case 'set-property': {
-        const { nodeId, key, value, previousValue } = member
-        if (findPropertyValue(session, nodeId, key) !== value) return false
-        if (key !== 'Name') break
-        // What the file has in place of an extension's values would keep the new name.
-        if (session.kind === 'form' && Object.keys(session.extensionBaseValues).length > 0) return false
-        return (await engine.execute({ kind: 'set-property', nodeId, key, value: previousValue })).ok
-      }
-      case 'add-node':
-        return (await engine.execute({ kind: 'remove-node', nodeId: member.node.id })).ok
-      case 'reparent-node':
-        return from !== undefined && (await engine.execute(moveTo(from, member.nodeId))).ok
-      case 'move-node':
-        break
-      // What was deleted, and the references to it, can't be told from what others have deleted.
-      default:
-        return false
-    }
-    redoStack.push(invertCommand(member))
-    const reverted = engine.redo()
-    if (!reverted.ok) redoStack.pop()
-    return reverted.ok
-  }
-
   /** Makes an edit again, unless the file has changed what it changes. Returns what keeps it from being made. */
   async function repeat(edit: RecordedEdit): Promise<Obstacle | undefined> {
     const { kind, nodeId, key, value = undefined } = edit.intent
@@ -277,7 +230,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     const { nextId: laterId } = session
     session.nextId = nextId
     const isPlaced = to !== undefined && typeof intent.index === 'number'
-    const index = isPlaced ? indexAt(to, String(intent.nodeId)) : intent.index
+    const index = isPlaced ? indexAt(session, to, String(intent.nodeId)) : intent.index
     const applied = await execute({ ...intent, index }, number)
     session.nextId = Math.max(session.nextId, laterId)
     return applied
@@ -299,23 +252,6 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     unrepeated = unrepeated.filter((one) => one !== earlier)
     const message = `${describe(combined)} was not repeated: ${reason}.`
     unrepeated.push({ number: combined.number, message, canApply, edit: combined })
-  }
-
-  function placeOf(nodeId: string): NodePlace | undefined {
-    const parentId = session.kind === 'form' ? session.document.nodes[nodeId]?.parentId : null
-    if (parentId === undefined) return undefined
-    const siblings = siblingIdsOf(session, parentId)
-    return { parentId, after: siblings[siblings.indexOf(nodeId) - 1] }
-  }
-
-  function indexAt({ parentId, after }: NodePlace, nodeId: string): number {
-    const others = siblingIdsOf(session, parentId).filter((id) => id !== nodeId)
-    return after === undefined ? 0 : others.indexOf(after) + 1 || others.length
-  }
-
-  function moveTo(place: NodePlace, nodeId: string): UncheckedIntent {
-    const kind = session.kind === 'form' ? 'reparent' : 'reorder'
-    return { kind, nodeId, parentId: place.parentId, index: indexAt(place, nodeId) }
   }
 }
 
