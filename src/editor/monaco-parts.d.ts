@@ -144,3 +144,14 @@ declare module 'monaco-editor/editor/contrib/suggest/browser/suggestController.j
   }
   export const SuggestController: { get(editor: editor.ICodeEditor): SuggestController | null }
 }
+
+declare module 'monaco-editor/editor/browser/editorExtensions.js' {
+  import type { editor } from 'monaco-editor/editor.js'
+
+  interface EditorAction {
+    readonly id: string
+    run(accessor: unknown, editor: editor.ICodeEditor, args: unknown): void | Promise<void>
+  }
+  /** The actions that every editor has. */
+  export const EditorExtensionsRegistry: { getEditorActions(): Iterable<EditorAction> }
+}

@@ -11,6 +11,7 @@ import { provideFilePreviews } from './file-previews'
 import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
 import { registerXppLanguageFeatures } from './language-features'
 import { addReferenceListKeys } from './reference-list-keys'
+import { limitCommandsToSection } from './section-commands'
 import { limitSuggestionsOnEnter } from './suggestion-on-enter'
 
 /** Connects the editors to the language server. */
@@ -23,6 +24,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
   editorGroups.forEachEditor(alignClosingTags)
   editorGroups.forEachEditor(formatCodeSections)
   limitSuggestionsOnEnter(monaco)
+  limitCommandsToSection()
   installGoToDefinitionAction(editorGroups)
   setGoToDefinitionOpener(monaco, opener.followLink)
   addReferenceListKeys(editorGroups.activeEditor)
