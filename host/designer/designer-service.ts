@@ -171,7 +171,13 @@ export function createDesignerService(io: DesignerServiceIo) {
         const { relPath, absPath, diskText: oldText } = entry
         const change = { uri: fsPathToCanonicalUri(absPath), oldText, newText: saved.xml }
         if (!io.fitsUnsavedText(change)) return refuse(typedMessage(relPath))
-        entry.diskText = saveText(absPath, saved.xml, undefined, isRestored)
+        try {
+          entry.diskText = saveText(absPath, saved.xml, undefined, isRestored)
+        } catch (error) {
+          // Another program may have written the file during the save.
+          if (!isRestored && hasChangedOnDisk(entry)) return 'changed'
+          throw error
+        }
         io.onWritten(change.uri)
         return undefined
       })

@@ -7,6 +7,7 @@ import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AotService } from '../aot/aot-service'
+import { onReplacing } from '../disk/replace-file'
 import { createUnsavedTexts } from '../files/unsaved-texts'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { testHost } from '../testing/test-host'
@@ -320,6 +321,14 @@ test('a session follows its changed file with its edits and history, and each wi
   writeFileSync(path, theirs.replace('<Name>U<', '<Name>V<'))
   expect(await call('save')).toMatchObject({ ok: true, state: { dirty: false } })
   expect(text()).toMatch(/<Name>V<.*Theirs.*saved.*NewField/s)
+
+  await edit(set('f0', 'HelpText', 'mine'))
+  const unsubscribe = onReplacing(() => {
+    unsubscribe()
+    writeFileSync(path, text().replace('<Name>V<', '<Name>W<'))
+  })
+  expect(await call('save')).toMatchObject({ ok: true, state: { dirty: false } })
+  expect(text()).toMatch(/<Name>W<.*mine/s)
 
   removePathSync(path)
   const conflict = expect.stringContaining('T.xml was renamed or deleted')

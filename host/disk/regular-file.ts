@@ -27,3 +27,17 @@ export function readTextIfExists(path: string): string | null {
     throw error
   }
 }
+
+/**
+ * Returns whether the file still has this text, including any byte-order mark; null stands for no file. Call it right
+ * before the file is replaced: it also notices what another program writes while a large file is being compared.
+ */
+export function hasText(path: string, text: string | null): boolean {
+  const version = versionOf(path)
+  return readTextIfExists(path) === text && versionOf(path) === version
+}
+
+function versionOf(path: string): string | undefined {
+  const stats = statSync(path, { throwIfNoEntry: false })
+  return stats && `${stats.ino} ${stats.size} ${stats.mtimeMs} ${stats.ctimeMs}`
+}

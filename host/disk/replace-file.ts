@@ -33,15 +33,16 @@ const FALLBACK_CODES = ['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ENOENT', 'ENOTSUP'
 /**
  * Replaces a file's content, or creates the file, by writing a temporary file and renaming it: a crash or a full
  * disk leaves the old content intact. Symbolic links are followed, and the mode and owner are kept. Where a rename
- * is not possible, it falls back to `writeInPlace`.
+ * is not possible, it falls back to `writeInPlace`. `check` runs right before the file changes, and throws to leave it
+ * as it is.
  */
-export function replaceFileSync(path: string, content: FileContent): void {
+export function replaceFileSync(path: string, content: FileContent, check?: () => void): void {
   const { target, old } = resolveTarget(path)
   const temporary = temporaryFileBeside(target)
   try {
     if (!hasHardLinks(old)) {
       writeTemporarySync(temporary.path, content, old)
-      retryIfLocked(() => renameSync(temporary.path, target))
+      renameOver(target, temporary.path, check)
       return
     }
   } catch (error) {
@@ -49,12 +50,12 @@ export function replaceFileSync(path: string, content: FileContent): void {
   } finally {
     temporary.dispose()
   }
-  writeDirectly(target, content, old)
+  writeDirectly(target, content, old, check)
 }
 
 /**
  * Like `replaceFileSync`, but writes and flushes in the background: for large files and bulk writers. Overlapping
- * calls for one path finish in any order. `check` runs right before the file changes, and throws to leave it as it is.
+ * calls for one path finish in any order.
  */
 export async function replaceFile(path: string, content: FileContent, check?: () => void): Promise<void> {
   const { target, old } = resolveTarget(path)
@@ -62,9 +63,7 @@ export async function replaceFile(path: string, content: FileContent, check?: ()
   try {
     if (!hasHardLinks(old)) {
       await writeTemporary(temporary.path, content, old)
-      // The rename is synchronous so that nothing can come between this check and the rename.
-      check?.()
-      retryIfLocked(() => renameSync(temporary.path, target))
+      renameOver(target, temporary.path, check)
       return
     }
   } catch (error) {
@@ -72,8 +71,7 @@ export async function replaceFile(path: string, content: FileContent, check?: ()
   } finally {
     temporary.dispose()
   }
-  check?.()
-  writeDirectly(target, content, old)
+  writeDirectly(target, content, old, check)
 }
 
 /** Follows a symbolic link and checks that the file, if it exists, may be replaced. */
@@ -127,7 +125,17 @@ function copyOwnerAndMode(file: number, from: Stats | undefined) {
   fchmodSync(file, from.mode)
 }
 
-function writeDirectly(target: string, content: FileContent, old: Stats | undefined) {
-  if (old) writeInPlace(target, Buffer.from(content))
-  else writeFileSync(target, content, { flag: 'wx' })
+/** Synchronous, so that nothing in this process comes between the check and the rename. */
+function renameOver(target: string, temporary: string, check?: () => void) {
+  retryIfLocked(() => {
+    // Whoever locked the file may have written it since the last attempt.
+    check?.()
+    renameSync(temporary, target)
+  })
+}
+
+function writeDirectly(target: string, content: FileContent, old: Stats | undefined, check?: () => void) {
+  if (old) return writeInPlace(target, Buffer.from(content), check)
+  check?.()
+  writeFileSync(target, content, { flag: 'wx' })
 }

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { checkFileText } from './check-file-text'
-import { readTextIfExists } from './regular-file'
+import { hasText, readTextIfExists } from './regular-file'
 import { replaceFile } from './replace-file'
 
 export interface FileUpdate {
@@ -14,8 +14,8 @@ export interface FileUpdate {
 export async function updateFile({ path, oldText, newText }: FileUpdate): Promise<void> {
   checkFileText(path, newText)
   return replaceFile(path, newText, () => {
-    const text = readTextIfExists(path)
-    if (text === null) throw new Error(`${basename(path)} was renamed or deleted`)
-    if (text !== oldText) throw new Error(`${basename(path)} has changed`)
+    if (hasText(path, oldText)) return
+    const change = readTextIfExists(path) === null ? 'was renamed or deleted' : 'has changed'
+    throw new Error(`${basename(path)} ${change}`)
   })
 }

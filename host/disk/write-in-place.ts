@@ -33,13 +33,19 @@ const MARKER_NAME = 'original-path.txt'
 /**
  * Overwrites an existing file that can't be replaced by a rename. This is not atomic, so both versions are first
  * copied to the recovery folder, where they remain if the process is killed. If the write fails, the old content
- * is restored.
+ * is restored. `check` runs right before the file changes, and throws to leave it as it is.
  */
-export function writeInPlace(target: string, newBytes: Uint8Array): void {
+export function writeInPlace(target: string, newBytes: Uint8Array, check?: () => void): void {
   const file = openSync(target, 'r+')
   try {
     const oldBytes = readFileSync(file)
     const backupFolder = createBackup(target, oldBytes, newBytes)
+    try {
+      check?.()
+    } catch (error) {
+      removeBackup(backupFolder)
+      throw error
+    }
     try {
       overwrite(file, newBytes)
     } catch (error) {

@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { checkFileText } from '../disk/check-file-text'
-import { readTextIfExists } from '../disk/regular-file'
+import { hasText, readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
 import { BYTE_ORDER_MARK, stripByteOrderMark } from '../disk/text-file'
 
@@ -18,10 +18,13 @@ export function pathOfFileUri(uri: string): string {
 /**
  * Replaces the file's text and keeps its byte-order mark and its line ends. If `expectedHash` (the `textHash` of the
  * text that was last read) is given, the save is refused when the file has changed since. It is created again only with
- * `isDeleted`. Returns the text with the line ends that it has got.
+ * `isDeleted`. A change during the save always refuses it. Returns the text with the line ends that it has got.
  */
 export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): string {
   const name = basename(fsPath)
+  const refuseChanged = () => {
+    throw new Error(`${name} has changed on disk; Revert File loads that text, Save As keeps yours`)
+  }
   checkFileText(fsPath, text)
   const old = readTextIfExists(fsPath)
   const oldText = old === null ? null : stripByteOrderMark(old)
@@ -29,14 +32,16 @@ export function saveText(fsPath: string, text: string, expectedHash?: string, is
     if (old === null && !isDeleted)
       throw new CodedError(`${name} was renamed or deleted; another Save creates it again`, 'ENOENT')
     const diskHash = textHash(oldText ?? '')
-    if (old !== null && diskHash !== expectedHash && diskHash !== textHash(text))
-      throw new Error(`${name} has changed on disk; Revert File loads that text, Save As keeps yours`)
+    if (old !== null && diskHash !== expectedHash && diskHash !== textHash(text)) refuseChanged()
   }
   // The folder may have been deleted with the file.
   if (old === null && isDeleted) mkdirSync(dirname(fsPath), { recursive: true })
   const mark = old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
   const newText = withLineEndsOf(old ?? '', text)
-  replaceFileSync(fsPath, mark + newText)
+  replaceFileSync(fsPath, mark + newText, () => {
+    // Writing the temporary file takes several milliseconds, in which another program can have written this one.
+    if (!hasText(fsPath, old)) refuseChanged()
+  })
   return newText
 }
 

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { linkSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { onReplacing } from '../disk/replace-file'
 import type { DesktopShell } from '../shell/desktop-shell'
 import { testHost } from '../testing/test-host'
 import { startFilesService } from './start'
@@ -105,6 +106,17 @@ test('a file that another program has changed is not overwritten', async () => {
   expect(textOf('Foo.xml')).toBe('mine')
   await save('Foo.xml', 'mine again')
   expect(textOf('Foo.xml')).toBe('mine again')
+})
+
+test.each<[string, typeof linkSync]>([
+  ['a file', () => {}],
+  ['a file with hard links, which is written in place,', linkSync],
+])('%s is not overwritten if another program writes it during the save', async (_what, prepare) => {
+  const { root, save, textOf } = setUp({ 'Foo.xml': 'opened' })
+  prepare(join(root, 'Foo.xml'), join(root, 'Other name.xml'))
+  onTestFinished(onReplacing((path) => writeFileSync(path, 'theirs')))
+  await expect(save('Foo.xml', 'mine', textHash('opened'))).rejects.toThrow('Foo.xml has changed on disk')
+  expect(textOf('Foo.xml')).toBe('theirs')
 })
 
 test('a save keeps the line ends of the file, which another program may have converted', async () => {
