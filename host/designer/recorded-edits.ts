@@ -34,7 +34,11 @@ export interface RecordedEdit {
   to?: NodePlace
   /** What the edit did, without the XML of `set-raw` commands. */
   members: SingleCommand[]
+  /** The waiting edits that this one has settled. They wait again if it is undone before the next save. */
+  settled?: WaitingEdit[]
 }
+
+type WaitingEdit = UnrepeatedEdit & { edit: RecordedEdit }
 
 /** Everything that the designer of the file's next version needs to go on with the edits. Can be sent as JSON. */
 export interface RecordedHistory {
@@ -49,7 +53,7 @@ export interface RecordedHistory {
   unsaved: RecordedEdit[]
   /** The next one to redo first. */
   undone: RecordedEdit[]
-  unrepeated: (UnrepeatedEdit & { edit: RecordedEdit })[]
+  unrepeated: WaitingEdit[]
 }
 
 interface Obstacle {
@@ -72,12 +76,14 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
   const recorded = new WeakMap<DesignerCommand, RecordedEdit>()
   let savedEdits: DesignerCommand[] = []
   let savedKeys = nodeKeysOf(session)
-  let unrepeated: RecordedHistory['unrepeated'] = []
+  let unrepeated: WaitingEdit[] = []
   let lastNumber = 0
 
   const designer: ElementDesigner = {
     ...engine,
     execute: (intent) => (intent.kind === 'decide' ? decide(intent) : execute(intent)),
+    undo,
+    redo,
     snapshot: (history) => engine.snapshot(withUnrepeated(history)),
     content: (history) => engine.content(withUnrepeated(history)),
     // Each command is pushed only once after the same predecessors, so the last one identifies the whole stack.
@@ -86,6 +92,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     markSaved() {
       savedEdits = [...undoStack]
       savedKeys = keysWith(savedKeys)
+      for (const command of undoStack) delete recorded.get(command)?.settled
     },
     recordedHistory,
     repeatHistory,
@@ -111,14 +118,46 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     const propertyLabel = properties.find(({ property }) => property.key === intent.key)?.property.label
     const { nextId } = session
     const from = placeOf(session, nodeId)
+    const waiting = unrepeated.filter(hasNode)
     const applied = await engine.execute(intent)
     const command = undoStack.at(-1)
     if (!applied.ok || !command) return applied
     const members = membersOf(command).map(withoutRaw)
     const placed = members.find(({ type }) => type === 'reparent-node' || type === 'add-node')
     const to = placed && placeOf(session, placed.type === 'add-node' ? placed.node.id : nodeId)
-    recorded.set(command, { number, intent, nextId, nodeLabel, propertyLabel, from, to, members })
+    // What the user does now counts, not what the user wanted before the file changed.
+    const settled = waiting.filter((one) => setsSameProperty(one.edit.intent, intent) || !hasNode(one))
+    recorded.set(command, { number, intent, nextId, nodeLabel, propertyLabel, from, to, members, settled })
+    endWait(settled)
     return applied
+  }
+
+  function hasNode({ edit }: WaitingEdit): boolean {
+    return findNodeLabel(session, String(edit.intent.nodeId)) !== undefined
+  }
+
+  function endWait(settled: WaitingEdit[]) {
+    unrepeated = unrepeated.filter((one) => !settled.includes(one))
+  }
+
+  function undo(): DesignerResult {
+    const command = undoStack.at(-1)
+    const undone = engine.undo()
+    if (undone.ok) unrepeated = [...unrepeated, ...(recorded.get(command!)?.settled ?? [])]
+    return undone
+  }
+
+  function redo(): DesignerResult {
+    const command = redoStack.at(-1)
+    const redone = engine.redo()
+    const edit = redone.ok && recorded.get(command!)
+    if (!edit) return redone
+    // Some may have been discarded since the undo.
+    const numbers = edit.settled?.map(({ number }) => number)
+    const settled = unrepeated.filter(({ number }) => numbers?.includes(number))
+    recorded.set(command!, { ...edit, settled })
+    endWait(settled)
+    return redone
   }
 
   /** Ends the wait of an edit that couldn't be repeated. */
@@ -129,7 +168,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
       const applied = await repeatFrom(waiting.edit, ++lastNumber)
       if (!applied.ok) return applied
     }
-    unrepeated = unrepeated.filter((one) => one !== waiting)
+    endWait([waiting])
     // They can be edits of a node that exists again now.
     if (apply === true) await repeatInOrder(takeUnrepeated())
     return APPLIED
@@ -142,8 +181,10 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
   }
 
   async function repeatInOrder(edits: RecordedEdit[]) {
-    for (const edit of edits.sort((one, other) => one.number - other.number)) {
+    for (const { settled = [], ...edit } of edits.sort((one, other) => one.number - other.number)) {
+      unrepeated.push(...settled)
       const obstacle = await repeat(edit)
+      endWait(settled)
       if (obstacle) addUnrepeated(edit, obstacle)
       await setImmediate() // a hundred edits would block the host
     }
@@ -202,12 +243,12 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     const isNext = unsaved.length === 0 && redoStack.length === undoneSaved
     if (isNext) redoAll()
     for (const edit of isNext ? undone.slice(undoneSaved) : undone) if (await repeat(edit)) break
-    while (undoStack.length > depth && engine.undo().ok);
+    while (undoStack.length > depth && undo().ok);
   }
 
   function redoAll() {
     while (redoStack.length > 0) {
-      const redone = engine.redo()
+      const redone = redo()
       if (!redone.ok) throw new Error(redone.reason)
     }
   }
@@ -237,22 +278,26 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
   }
 
   function takeBack() {
-    engine.undo()
+    undo()
     redoStack.length = 0
   }
 
   function addUnrepeated(edit: RecordedEdit, { reason, canApply }: Obstacle) {
-    const { kind, nodeId, key } = edit.intent
-    const earlier = unrepeated.find(
-      ({ edit: { intent } }) =>
-        kind === 'set-property' && intent.kind === kind && intent.nodeId === nodeId && intent.key === key,
-    )
+    const earlier = unrepeated.find((one) => setsSameProperty(one.edit.intent, edit.intent))
     // Only the last value counts, and only the first edit knows what the file had.
     const combined = earlier ? { ...earlier.edit, intent: edit.intent } : edit
     unrepeated = unrepeated.filter((one) => one !== earlier)
     const message = `${describe(combined)} was not repeated: ${reason}.`
     unrepeated.push({ number: combined.number, message, canApply, edit: combined })
   }
+}
+
+function setsSameProperty(one: UncheckedIntent, other: UncheckedIntent): boolean {
+  return (
+    [one, other].every(({ kind }) => kind === 'set-property') &&
+    one.nodeId === other.nodeId &&
+    one.key === other.key
+  )
 }
 
 function withoutRaw(member: SingleCommand): SingleCommand {

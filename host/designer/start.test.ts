@@ -369,6 +369,28 @@ test('edits that do not fit the changed file wait until the user decides or the 
   expect(text()).toMatch(/<HelpText>help<.*<Label>other</s)
 })
 
+test('an edit that waits for a decision is settled by the next edit of its property, and by deleting its node', async () => {
+  const { edit, call, path, text } = await start().open()
+  const withLabel = (label: string) => TABLE.replace('<Name>Id</Name>', `$&<Label>${label}</Label>`)
+  const waiting = async (reply: Promise<unknown>) =>
+    ((await reply) as OpenedDesigner).state?.unrepeated?.map(({ message }) => message.split(' was ')[0])
+  const mine = ['Setting "Label" of "Id" to "mine"']
+  await edit(set('f0', 'Label', 'mine'))
+  writeFileSync(path, withLabel('theirs'))
+  await call('refresh')
+  for (const intent of [{ kind: 'remove-node', nodeId: 'f0' }, set('f0', 'Label', 'corrected')] as const) {
+    expect(await waiting(edit(intent))).toBeUndefined()
+    expect(await waiting(call('undo'))).toEqual(mine)
+    expect(await waiting(call('redo'))).toBeUndefined()
+    if (intent.kind === 'remove-node') await call('undo')
+  }
+  // The decision also holds for the next version of the file.
+  writeFileSync(path, withLabel('theirs').replace('<Name>T<', '<Name>U<'))
+  expect(await call('save')).toMatchObject({ ok: true })
+  expect(text()).toMatch(/<Name>U<.*<Label>corrected</s)
+  expect(await waiting(call('undo'))).toBeUndefined()
+})
+
 test('unsaved edits follow their renamed element, also when the save was waiting for the rename', async () => {
   const { root, open, followRename } = start()
   const { edit, call, path, text } = await open()
