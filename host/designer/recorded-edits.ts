@@ -36,6 +36,8 @@ export interface RecordedEdit {
   members: SingleCommand[]
   /** The waiting edits that this one has settled. They wait again if it is undone before the next save. */
   settled?: WaitingEdit[]
+  /** Set if the user has undone the edit, but the file has changed too much for that. */
+  isUndone?: boolean
 }
 
 type WaitingEdit = UnrepeatedEdit & { edit: RecordedEdit }
@@ -214,11 +216,12 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     savedKeys = keysWith(history.nodeKeys)
     await restoreSavedEdits(history.saved.slice(-MAX_SAVED_EDITS))
 
+    const notUndone: RecordedEdit[] = []
     for (const edit of history.saved.slice(history.saved.length - history.undoneSaved).reverse()) {
       if (undoStack.length > 0) engine.undo()
-      else addUnrepeated(edit, UNDO_LOST)
+      else notUndone.push({ ...edit, isUndone: true })
     }
-    await repeatInOrder([...history.unsaved, ...history.unrepeated.map(({ edit }) => edit)])
+    await repeatInOrder([...notUndone, ...history.unsaved, ...history.unrepeated.map(({ edit }) => edit)])
     await restoreUndoneEdits(history)
   }
 
@@ -255,6 +258,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
 
   /** Makes an edit again, unless the file has changed what it changes. Returns what keeps it from being made. */
   async function repeat(edit: RecordedEdit): Promise<Obstacle | undefined> {
+    if (edit.isUndone) return isReverted(edit) ? undefined : UNDO_LOST
     const { kind, nodeId, key, value = undefined } = edit.intent
     if (nodeId !== undefined && findNodeLabel(session, String(nodeId)) === undefined)
       return kind === 'remove-node' ? undefined : { reason: 'the file no longer has it', canApply: false }
@@ -265,6 +269,15 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     if (kind !== 'set-property') return { reason: 'the file has changed there', canApply: true }
     const current = findPropertyValue(session, String(nodeId), String(key))
     return current === value ? undefined : { reason: `the file now has ${quote(current)}`, canApply: true }
+  }
+
+  /** Whether the file has what it had before the edit. */
+  function isReverted({ members }: RecordedEdit): boolean {
+    return members.every((member) => {
+      if (member.type === 'set-property')
+        return findPropertyValue(session, member.nodeId, member.key) === member.previousValue
+      return member.type === 'add-node' && findNodeLabel(session, member.node.id) === undefined
+    })
   }
 
   async function repeatFrom({ intent, nextId, to }: RecordedEdit, number: number): Promise<DesignerResult> {
@@ -285,7 +298,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
   function addUnrepeated(edit: RecordedEdit, { reason, canApply }: Obstacle) {
     const earlier = unrepeated.find((one) => setsSameProperty(one.edit.intent, edit.intent))
     // Only the last value counts, and only the first edit knows what the file had.
-    const combined = earlier ? { ...earlier.edit, intent: edit.intent } : edit
+    const combined = earlier ? { ...earlier.edit, intent: edit.intent, isUndone: edit.isUndone } : edit
     unrepeated = unrepeated.filter((one) => one !== earlier)
     const message = `${describe(combined)} was not repeated: ${reason}.`
     unrepeated.push({ number: combined.number, message, canApply, edit: combined })

@@ -391,6 +391,18 @@ test('an edit that waits for a decision is settled by the next edit of its prope
   expect(await waiting(call('undo'))).toBeUndefined()
 })
 
+test('a saved edit that was undone is not made again when the file changes', async () => {
+  const { edit, call, path, text } = await start().open()
+  await edit(set('f0', 'Label', 'undone'))
+  await call('save')
+  const saved = text()
+  await call('undo')
+  writeFileSync(path, saved.replace('>undone<', '>theirs<'))
+  expect(await call('refresh')).toMatchObject({ reloaded: { state: { unrepeated: [{ canApply: false }] } } })
+  writeFileSync(path, TABLE)
+  expect(await call('refresh')).toMatchObject({ reloaded: { state: { dirty: false } } })
+})
+
 test('unsaved edits follow their renamed element, also when the save was waiting for the rename', async () => {
   const { root, open, followRename } = start()
   const { edit, call, path, text } = await open()
