@@ -4,12 +4,12 @@ import { mergeTexts } from './merge-texts'
 test.each([
   ['a b c d', 'A b c d', 'a b c D', 'A b c D'],
   ['a b c', 'a x b c', 'a b y c', 'a x b y c'],
-  ['a b c', 'A b c', 'a B c', 'A B c'],
+  ['a b c', 'A b c', 'a B c', undefined],
   ['a b c', 'a c', 'a b c d', 'a c d'],
   ['a b c', 'a X c', 'a X c d', 'a X c d'],
   ['a b c', 'a X c', 'a Y c', undefined],
   ['a b c', 'a x b c', 'a y b c', undefined],
-  ['a b c', 'a c', 'a b x c', 'a x c'],
+  ['a b c', 'a c', 'a b x c', undefined],
   ['a b c', 'c', 'a B c', undefined],
 ])('%j changed to %j and to %j becomes %j', (base, one, other, merged) => {
   const lines = (text: string) => text.replaceAll(' ', '\n')

@@ -9,7 +9,8 @@ interface Change {
 
 /**
  * Combines the changes that two texts make to their common base, line by line. Returns undefined if both change the
- * same lines or insert at the same place. The result has LF line ends.
+ * same lines or lines next to each other, as git does: what one adds could belong to what the other has replaced. The
+ * result has LF line ends.
  */
 export function mergeTexts(base: string, one: string, other: string): string | undefined {
   const baseLines = linesOf(base)
@@ -17,9 +18,9 @@ export function mergeTexts(base: string, one: string, other: string): string | u
   const otherChanges = findChanges(baseLines, linesOf(other))
   if (!changes || !otherChanges) return undefined
   for (const change of otherChanges) {
-    const overlapping = changes.find((known) => overlap(known, change))
-    if (!overlapping) changes.push(change)
-    else if (JSON.stringify(overlapping) !== JSON.stringify(change)) return undefined
+    const touching = changes.find((known) => touch(known, change))
+    if (!touching) changes.push(change)
+    else if (JSON.stringify(touching) !== JSON.stringify(change)) return undefined
   }
   const merged = [...baseLines]
   // From the end, so that the positions of earlier changes stay valid.
@@ -30,8 +31,8 @@ export function mergeTexts(base: string, one: string, other: string): string | u
 
 const linesOf = (text: string) => text.split(/\r\n?|\n/)
 
-function overlap(one: Change, other: Change): boolean {
-  return one.start === other.start || (one.start < other.end && other.start < one.end)
+function touch(one: Change, other: Change): boolean {
+  return one.start <= other.end && other.start <= one.end
 }
 
 function findChanges(base: string[], text: string[]): Change[] | undefined {
