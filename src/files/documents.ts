@@ -8,7 +8,17 @@ import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath } from '../editor/file-uri'
-import { acceptDiskText, type DiskText, knownDiskText, mergeDiskText } from './disk-text'
+import {
+  acceptDiskText,
+  type DiskText,
+  followVersion,
+  mergeDiskText,
+  openedDiskText,
+  presentBase,
+  receiveDiskText,
+  transferDiskText,
+  withDiskText,
+} from './disk-text'
 import { type Rename, toRename } from './rename'
 import { replaceFirstText, replaceText } from './replace-text'
 import { sampleDocument } from './sample-document'
@@ -25,7 +35,7 @@ export interface Documents {
   isUriDirty(uri: string): boolean
   /** Returns the dirty documents in the order in which they became dirty. */
   dirtyModels(): TextModel[]
-  /** The `textHash` of the file's text that was last read or written. */
+  /** The `textHash` of the file's text to which the document's unsaved edits belong. */
   diskHash(model: TextModel): string
   /** Whether the document's file has been deleted. */
   isDeleted(model: TextModel): boolean
@@ -135,7 +145,7 @@ export function createDocuments(): Documents {
     const known = tracked.get(model)
     if (known) return known
     const state = disk ?? {
-      file: knownDiskText(model.getValue(), model.getAlternativeVersionId()),
+      file: openedDiskText(model.getValue(), model.getAlternativeVersionId()),
       isWriting: false,
       deleted: false,
       isChecked: false,
@@ -144,7 +154,8 @@ export function createDocuments(): Documents {
       enqueueWrite: createTaskQueue(),
     }
     tracked.set(model, state)
-    model.onDidChangeContent(() => {
+    model.onDidChangeContent(({ isUndoing, isRedoing }) => {
+      if (model === state.model) followUndo(model, state, isUndoing, isRedoing)
       // During a write, the file's text may already be another one. The only copy of a deleted file is this one.
       const isSaved = isAtSavedVersion(model, state) && !state.isWriting && !state.deleted
       setDirty(model, !isSaved)
@@ -159,6 +170,18 @@ export function createDocuments(): Documents {
       setDirty(model, false)
     })
     return state
+  }
+
+  /** A change of the file is undone together with the user's last edit before it, and restored together with that. */
+  function followUndo(model: TextModel, disk: DiskState, isUndoing: boolean, isRedoing: boolean) {
+    const version = model.getAlternativeVersionId()
+    disk.file = followVersion(disk.file, version, isUndoing || isRedoing)
+    if (!(isUndoing || isRedoing) || !disk.file.mergedVersions.includes(version)) return
+    // Monaco allows the next step only once this one has ended.
+    queueMicrotask(() => {
+      if (model.isDisposed() || model.getAlternativeVersionId() !== version) return
+      void (isUndoing ? model.undo() : model.redo())
+    })
   }
 
   function isAtSavedVersion(model: TextModel, { model: current, file }: DiskState) {
@@ -184,7 +207,6 @@ export function createDocuments(): Documents {
 
   async function write(disk: DiskState, { overwrite = false, restoreFile = false }: SaveOptions) {
     const { model } = disk
-    const expectedHash = disk.file.hash
     const uri = model.uri.toString()
     // An earlier queued write may already have saved the latest text, or the document may have been closed.
     if (model.isDisposed() || (!dirty.has(uri) && !disk.deleted && !overwrite)) return
@@ -193,6 +215,8 @@ export function createDocuments(): Documents {
     // Undo must be able to return to the saved text.
     model.pushStackElement()
     const text = model.getValue()
+    disk.file = presentBase(disk.file)
+    const { hash: expectedHash, received: included } = disk.file
     const version = model.getVersionId()
     const savedVersion = model.getAlternativeVersionId()
     disk.isWriting = true
@@ -210,12 +234,12 @@ export function createDocuments(): Documents {
     }
     disk.isWriting = false
     const current = disk.model
-    disk.file = knownDiskText(text, current === model ? savedVersion : disk.file.savedVersion, hash)
+    disk.file = withDiskText(disk.file, text, disk.file.savedVersion, { hash, included })
     if (!current.isDisposed()) {
       setDeleted(current, false)
       // A renamed file has a new document, whose versions are others.
-      if (current !== model && current.getValue() === text)
-        disk.file.savedVersion = current.getAlternativeVersionId()
+      if (current === model) disk.file.savedVersion = savedVersion
+      else if (current.getValue() === text) disk.file.savedVersion = current.getAlternativeVersionId()
       setDirty(current, !isAtSavedVersion(current, disk))
       reportUnsaved(current)
     }
@@ -230,10 +254,12 @@ export function createDocuments(): Documents {
     const isOther = textHash(text) !== textHash(model.getValue())
     const hadEdits = isOther && dirty.has(uri)
     if (isOther) {
+      // Undo must not make a save remove changes of the file that were never added to the unsaved edits.
+      if (hadEdits) disk.file = receiveDiskText(disk.file, text)
       const replace = disk.isBeforeRename && !model.canUndo() ? replaceFirstText : replaceText
       replace(model, text)
     }
-    disk.file = knownDiskText(text, model.getAlternativeVersionId())
+    disk.file = withDiskText(disk.file, text, model.getAlternativeVersionId())
     disk.isBeforeRename = false
     setDeleted(model, false)
     setDirty(model, false)
@@ -288,7 +314,12 @@ export function createDocuments(): Documents {
   /** Adds the changes of the file to the unsaved text, which can then be saved, unless both change the same lines. */
   function mergeText(model: TextModel, text: string) {
     const disk = track(model)
-    const { disk: file, merged } = mergeDiskText(disk.file, text, model.getValue())
+    const { disk: file, merged } = mergeDiskText(
+      disk.file,
+      text,
+      model.getValue(),
+      model.getAlternativeVersionId(),
+    )
     disk.file = file
     if (merged !== undefined) {
       disk.isBeforeRename = false
@@ -302,7 +333,7 @@ export function createDocuments(): Documents {
     all: () => [...tracked.keys()],
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
-    diskHash: (model) => track(model).file.hash,
+    diskHash: (model) => presentBase(track(model).file).hash,
     isDeleted: (model) => tracked.get(model)?.deleted === true,
     wouldRestoreFile: (model) => wouldRestoreFile(track(model)),
     transferState(model, next, isRewritten) {
@@ -311,7 +342,7 @@ export function createDocuments(): Documents {
       disk.model = next
       disk.isBeforeRename = isRewritten
       const savedVersion = dirty.has(model.uri.toString()) ? undefined : next.getAlternativeVersionId()
-      disk.file = { ...disk.file, savedVersion }
+      disk.file = transferDiskText(disk.file, savedVersion)
       track(next, disk)
       if (!dirty.has(model.uri.toString())) return
       setDirty(next, true)

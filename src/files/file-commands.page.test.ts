@@ -11,6 +11,7 @@ import type * as fileCommands from './file-commands'
 declare const { initFileCommands }: typeof fileCommands
 declare global {
   var monaco: typeof codeEditor
+  var hashOf: typeof textHash
   var groups: editorGroupsModule.EditorGroups
   /** The files, by name. */
   var disk: Record<string, string>
@@ -24,17 +25,26 @@ const page = await openWorkbenchWith('files/file-commands')
 beforeAll(async () => {
   await installFakeClock(page)
   await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
+  await page.evaluate(
+    `import('/@id/@tarn-forge/common/text-hash').then((all) => { window.hashOf = all.textHash })`,
+  )
   await page.evaluate(() => {
     const nameOf = (uriOrPath: unknown) => String(uriOrPath).split('/').at(-1)!
-    const write = async (name: string, text: string) => {
+    const missing = () => Object.assign(new Error('no such file'), { code: 'ENOENT' })
+    /** Like the host, refuses to overwrite or restore what the page doesn't know. */
+    const write = async (name: string, text: string, expectedHash?: string, isDeleted = false) => {
       await writing
       if (failingFiles.includes(name)) throw new Error('the disk is full')
+      const old = disk[name]
+      if (expectedHash !== undefined && old === undefined && !isDeleted) throw missing()
+      if (expectedHash !== undefined && old !== undefined)
+        if (![expectedHash, hashOf(text)].includes(hashOf(old)))
+          throw new Error(`${name} has changed on disk`)
       disk[name] = text
       return { fsPath: `/${name}`, reindexed: 0 }
     }
-    const read = async (name: string) =>
-      disk[name] ?? Promise.reject(Object.assign(new Error('no such file'), { code: 'ENOENT' }))
-    answers['file.save'] = (uri, text) => write(nameOf(uri), text)
+    const read = async (name: string) => disk[name] ?? Promise.reject(missing())
+    answers['file.save'] = (uri, ...args) => write(nameOf(uri), ...args)
     answers['files.read'] = (path) => read(nameOf(path))
     answers['files.autoSave'] = false
     answers['build.saveDirtyDone'] = true
@@ -552,18 +562,42 @@ test('a save adds what another program has just changed in other lines', async (
   await page.evaluate((text) => groups.openInActiveGroup('file:///fay', 'fay', text, 'xpp'), text(3))
   await type('1', 'fay')
   await settle(page)
-  await page.evaluate((text) => {
-    disk.fay = text
-    const save = answers['file.save']
-    answers['file.save'] = async () => {
-      answers['file.save'] = save
-      throw new Error('fay has changed on disk')
-    }
-  }, text(4))
+  await page.evaluate((text) => void (disk.fay = text), text(4))
   await choose('file.onMenuSave')
   await expect.poll(async () => (await files()).fay).toBe(`1${text(4)}`)
   const hashes = (await called('file.save')).map(([, , expectedHash]) => expectedHash)
   expect([hashes, await toast()]).toEqual([[textHash(text(3)), textHash(text(4))], undefined])
+})
+
+test("one Undo removes the last edit but not a colleague's change, which the next save adds again", async () => {
+  const text = (first: string, last: number) => `${first}\nb\nc ${last}`
+  await page.evaluate(
+    (text) => {
+      disk.gil = text
+      groups.openInActiveGroup('file:///gil', 'gil', text, 'xpp')
+    },
+    text('a', 3),
+  )
+  await run('type', '1')
+  await settle(page)
+  await page.evaluate(
+    (text) => {
+      disk.gil = text
+      push('fsops.onChanged', { parent: '' })
+    },
+    text('a', 4),
+  )
+  const shown = () => page.evaluate(() => groups.activeEditor().getValue())
+  await expect.poll(shown).toBe(text('1a', 4))
+  await run('undo')
+  expect(await shown()).toBe(text('a', 3))
+  await run('redo')
+  expect(await shown()).toBe(text('1a', 4))
+  await run('undo')
+  await run('type', '2')
+  await choose('file.onMenuSave')
+  await expect.poll(async () => (await files()).gil).toBe(text('2a', 4))
+  expect([await shown(), (await tabs())[0]]).toEqual([text('2a', 4), 'ann bob cid gil'])
 })
 
 test('unsaved text that its file has as well counts as saved', async () => {
@@ -581,15 +615,11 @@ test.each([
   await page.evaluate((text) => {
     if (text) disk.cid = text
     else delete disk.cid
-    failingFiles = ['cid']
   }, text)
   await choose('fsops.onChanged', { parent: '' })
   await choose('files.onAutoSaveChanged', true)
   await advanceClock(page, 1100)
-  await page.evaluate(() => {
-    disk.cid = 'cid'
-    failingFiles = []
-  })
+  await page.evaluate(() => void (disk.cid = 'cid'))
   await choose('fsops.onChanged', { parent: '' })
   await advanceClock(page, 1100)
   expect((await files()).cid).toBe('1cid')
