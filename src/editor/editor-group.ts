@@ -2,6 +2,7 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import { h } from '../dom/h'
 import { baseEditorOptions } from './editor-appearance'
 import type { CodeEditor, TextModel } from './editor-types'
+import { createHiddenViews, type DocumentView } from './hidden-views'
 import { limitLongLines } from './long-lines'
 import { createTabStrip, type TabStrip } from './tab-strip'
 
@@ -14,11 +15,9 @@ export interface EditorGroup {
   /** The dividing line to the group's left. */
   sashEl?: HTMLElement
   /** The cursor and scroll position that a document has in this group. */
-  viewOf(model: TextModel): DocumentView
-  setView(model: TextModel, view: DocumentView): void
+  viewOf(model: TextModel): DocumentView | null
+  setView(model: TextModel, view: DocumentView | null): void
 }
-
-type DocumentView = Monaco.editor.ICodeEditorViewState | null
 
 interface Hooks {
   modelOf(uri: string): TextModel | undefined
@@ -53,18 +52,19 @@ export function createEditorGroup(
       tabs.move(uri, index)
     },
   })
-  /** Those of the documents behind the shown one. */
-  const views = new WeakMap<TextModel, DocumentView>()
+  const hiddenViews = createHiddenViews()
+  // The other group may still have the documents.
+  editor.onDidDispose(() => monaco.editor.getModels().forEach((model) => void hiddenViews.set(model, null)))
   const group: EditorGroup = {
     id,
     tabs,
     editor,
     el,
     tabsEl,
-    viewOf: (model) => (editor.getModel() === model ? editor.saveViewState() : (views.get(model) ?? null)),
+    viewOf: (model) => (editor.getModel() === model ? editor.saveViewState() : hiddenViews.get(model)),
     setView(model, view) {
-      views.set(model, view)
       if (editor.getModel() === model) editor.restoreViewState(view)
+      else hiddenViews.set(model, view)
     },
   }
 
@@ -100,12 +100,13 @@ export function createEditorGroup(
   function showModel(model: TextModel) {
     const shown = editor.getModel()
     if (shown === model) return
-    if (shown) views.set(shown, editor.saveViewState())
+    if (shown) hiddenViews.set(shown, editor.saveViewState())
     const hadFocus = editorEl.contains(document.activeElement)
     editor.setModel(model)
     // Monaco keeps the focus only while the window has it, but another window may rename the file.
     if (hadFocus && !editorEl.contains(document.activeElement)) editor.focus()
-    editor.restoreViewState(views.get(model) ?? null)
+    editor.restoreViewState(hiddenViews.get(model))
+    hiddenViews.set(model, null)
   }
 }
 

@@ -4,6 +4,10 @@ declare module 'monaco-editor/base/common/uri.js' {
   export { Uri as URI } from 'monaco-editor/editor.js'
 }
 
+declare module 'monaco-editor/editor/common/core/selection.js' {
+  export { Selection } from 'monaco-editor/editor.js'
+}
+
 declare module 'monaco-editor/languages/definitions/xml/xml.js' {
   import type { languages } from 'monaco-editor/editor.js'
 
