@@ -211,6 +211,43 @@ test('Save moves typed methods to <Methods>, except after Undo until they are ed
   expect(await saveAfter('type', ' ')).toMatch(/class X\n\{\n\}.*void run\( {2}\) \{ \}/s)
 })
 
+test('each cursor stays in a method that Save All moves, also behind another tab, and in Undo and Redo', async () => {
+  await page.evaluate(() => {
+    const old =
+      '<Methods><Method><Name>old</Name><Source><![CDATA[void old() { }]]></Source></Method></Methods>'
+    const code = 'class X\n{\n    void run()\n    {\n        int a;\n    }\n}'
+    disk['X.xml'] =
+      `<AxClass><SourceCode><Declaration><![CDATA[${code}]]></Declaration>${old}</SourceCode></AxClass>`
+    groups.openInActiveGroup('file:///X.xml', 'X.xml', disk['X.xml'], 'xml')
+    groups.activeEditor().setPosition({ lineNumber: 5, column: 15 })
+  })
+  // Monaco would remove the indentation of the new line at the next edit.
+  await run('type', '\n')
+  await page.evaluate(() => {
+    groups.splitRight()
+    groups.openInActiveGroup('file:///cid', 'cid', '', 'xpp')
+  })
+  await choose('file.onMenuSaveAll')
+  await expect.poll(async () => (await files())['X.xml']).toContain('<Name>run</Name>')
+  await page.evaluate(() => {
+    groups.activeGroup().tabs.activate('file:///X.xml')
+    groups.activeEditor().focus()
+  })
+  const textsBeforeCursors = () =>
+    page.evaluate(() =>
+      groups.groups().map(({ editor }) => {
+        const model = editor.getModel()!
+        return model.getValue().slice(0, model.getOffsetAt(editor.getPosition()!)).slice(-15)
+      }),
+    )
+  const typed = 'int a;\n        '
+  expect(await textsBeforeCursors()).toEqual([typed, typed])
+  expect(await run('undo')).not.toContain('<Name>run</Name>')
+  expect(await textsBeforeCursors()).toEqual([typed, typed])
+  expect(await run('redo')).toContain('<Name>run</Name>')
+  expect(await textsBeforeCursors()).toEqual([typed, typed])
+})
+
 test("a file that updates overwrite is saved only after the user's consent", async () => {
   await page.evaluate(() => {
     answers['files.overwritingOwner'] = (path) => (path.endsWith('bob') ? 'Microsoft' : null)

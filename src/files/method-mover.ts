@@ -1,6 +1,11 @@
 import { codeWithExtraMethods } from '@tarn-forge/common/ax-class-xml'
+import { LineStarts } from '@tarn-forge/common/line-starts'
+import { Selection } from 'monaco-editor/editor/common/core/selection.js'
+import type * as Monaco from 'monaco-editor/editor.js'
+import type { EditorGroup } from '../editor/editor-group'
 import type { EditorGroups } from '../editor/editor-groups'
 import type { TextModel } from '../editor/editor-types'
+import { type DocumentView, selectionsOf, withSelections } from '../editor/hidden-views'
 import type { Documents } from './documents'
 import { replaceText } from './replace-text'
 
@@ -22,35 +27,66 @@ export function createMethodMover(documents: Documents, editorGroups: EditorGrou
     const moved = code && moveMethods(model.getValue())
     if (!moved) return
     movedFrom.set(model, code)
-    const editors = editorGroups
-      .groups()
-      .map(({ editor }) => editor)
-      .filter((editor) => editor.getModel() === model)
-    const selections = editors.map((editor) =>
-      (editor.getSelections() ?? []).map((selection) => ({
-        anchor: moved.newOffset(model.getOffsetAt(selection.getSelectionStart())),
-        active: moved.newOffset(model.getOffsetAt(selection.getPosition())),
-      })),
-    )
-    replaceText(model, moved.xml)
-    for (const [index, editor] of editors.entries()) {
-      editor.setSelections(
-        selections[index]!.map(({ anchor, active }) => {
-          const [start, position] = [model.getPositionAt(anchor), model.getPositionAt(active)]
-          return {
-            selectionStartLineNumber: start.lineNumber,
-            selectionStartColumn: start.column,
-            positionLineNumber: position.lineNumber,
-            positionColumn: position.column,
-          }
-        }),
-      )
-      editor.revealPositionInCenterIfOutsideViewport(editor.getPosition()!)
+
+    const lines = new LineStarts(moved.xml)
+    const newPosition = (position: { lineNumber: number; column: number }) => {
+      const { line, character } = lines.positionAt(moved.newOffset(model.getOffsetAt(position)))
+      return { lineNumber: line + 1, column: character + 1 }
     }
+    const before = viewsOf(model)
+    const after = before.map(([group, view]): GroupView => {
+      const selections = selectionsOf(view).map((selection) =>
+        Selection.fromPositions(
+          newPosition(selection.getSelectionStart()),
+          newPosition(selection.getPosition()),
+        ),
+      )
+      return [group, withSelections(view, selections)]
+    })
+    const selected = ([, view]: GroupView) => selectionsOf(view)
+    const oldVersion = model.getAlternativeVersionId()
+    replaceText(model, moved.xml, before[0] && { before: selected(before[0]), after: selected(after[0]!) })
+    const newVersion = model.getAlternativeVersionId()
+    for (const [group, view] of after) group.setView(model, view)
+    // Undo and Redo restore only the cursor of the focused editor.
+    model.onDidChangeContent(({ changes, isUndoing, isRedoing }) => {
+      const version = model.getAlternativeVersionId()
+      if (isUndoing && version === oldVersion) restoreViews(model, before, changes)
+      if (isRedoing && version === newVersion) restoreViews(model, after, changes)
+    })
   }
 
   function findCode(model: TextModel) {
     const code = codeWithExtraMethods(model.getValue())
     return code !== movedFrom.get(model) && code
+  }
+
+  /** Returns how the groups show the document, or last showed it. The active one comes first. */
+  function viewsOf(model: TextModel): GroupView[] {
+    const active = editorGroups.activeGroup()
+    const groups = [active, ...editorGroups.groups().filter((group) => group !== active)]
+    return groups.flatMap((group) => {
+      const view = group.viewOf(model)
+      return view ? [[group, view]] : []
+    })
+  }
+}
+
+type GroupView = [group: EditorGroup, view: DocumentView]
+
+/** Restores the views without focus whose cursor was in text that was removed from one place and inserted in another. */
+function restoreViews(model: TextModel, views: GroupView[], changes: Monaco.editor.IModelContentChange[]) {
+  let shift = 0
+  const changed = changes
+    .toSorted((a, b) => a.rangeOffset - b.rangeOffset)
+    .map(({ rangeOffset, rangeLength, text }) => {
+      const start = rangeOffset + shift
+      shift += text.length - rangeLength
+      return { start, end: start + text.length }
+    })
+  for (const [group, view] of views) {
+    const cursor = group.editor.hasTextFocus() ? undefined : group.viewOf(model)?.cursorState[0]?.position
+    const offset = cursor ? model.getOffsetAt(cursor) : -1
+    if (changed.some(({ start, end }) => start <= offset && offset <= end)) group.setView(model, view)
   }
 }

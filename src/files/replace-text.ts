@@ -1,14 +1,28 @@
 import { findChangedLines } from '@tarn-forge/common/changed-lines'
+import { Selection } from 'monaco-editor/editor/common/core/selection.js'
 import type { TextModel } from '../editor/editor-types'
+
+/** What Undo and Redo select. */
+interface Selected {
+  before: Selection[]
+  after: Selection[]
+}
 
 /**
  * Replaces a document's text as one undoable edit. Only what differs is edited, to preserve cursors, bookmarks and
- * breakpoints.
+ * breakpoints. By default, Undo and Redo go to the first change.
  */
-export function replaceText(model: TextModel, newText: string): void {
+export function replaceText(model: TextModel, newText: string, selected?: Selected): void {
+  const edits = editsTo(model, newText)
+  const firstChange = edits.slice(0, 1).map(({ range }) => Selection.fromPositions(range.getStartPosition()))
+  const { before, after } = selected ?? { before: firstChange, after: firstChange }
+  const { trimAutoWhitespace } = model.getOptions()
+  // Otherwise Monaco would remove the indentation of an empty line, in which the user is about to type.
+  model.updateOptions({ trimAutoWhitespace: false })
   model.pushStackElement()
-  model.pushEditOperations(null, editsTo(model, newText), () => null)
+  model.pushEditOperations(before, edits, () => after)
   model.pushStackElement()
+  model.updateOptions({ trimAutoWhitespace })
 }
 
 /** Like `replaceText`, but Undo can't return to the old text. The document must have nothing to undo. */
@@ -21,14 +35,7 @@ function editsTo(model: TextModel, newText: string) {
   const text = newText.replace(/\r\n?|\n/g, model.getEOL())
   return findChanges(oldText, text).map((change) => {
     const { start, oldEnd, newEnd, shift } = trim(oldText, text, change)
-    const from = model.getPositionAt(start)
-    const to = model.getPositionAt(oldEnd)
-    const range = {
-      startLineNumber: from.lineNumber,
-      startColumn: from.column,
-      endLineNumber: to.lineNumber,
-      endColumn: to.column,
-    }
+    const range = Selection.fromPositions(model.getPositionAt(start), model.getPositionAt(oldEnd))
     return { range, text: text.slice(start + shift, newEnd) }
   })
 }
