@@ -59,8 +59,11 @@ export interface FilesRequests {
   'files:document-path': (fsPath: string, openPaths: string[]) => string
   /** The publisher whose updates overwrite the file, which no repository holds; null for the user's own files. */
   'files:overwriting-owner': (fsPath: string) => string | null
-  /** Returns null if the file's `textHash` still equals `knownHash`. */
-  'files:read': (fsPath: string, knownHash?: string) => string | null
+  /**
+   * Returns null if the file's `textHash` still equals `knownHash`. With `wasWhole`, an element file that is incomplete
+   * now is refused with the code "INCOMPLETE" until it hasn't changed for 10 s.
+   */
+  'files:read': (fsPath: string, knownHash?: string, wasWhole?: boolean) => string | null
   /** The index of the pressed button; Escape presses the last one. */
   'files:confirm': (question: ConfirmQuestion) => number
   'files:auto-save': () => boolean

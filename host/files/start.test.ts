@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { linkSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { linkSync, readFileSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -117,6 +117,19 @@ test.each<[string, typeof linkSync]>([
   onTestFinished(onReplacing((path) => writeFileSync(path, 'theirs')))
   await expect(save('Foo.xml', 'mine', textHash('opened'))).rejects.toThrow('Foo.xml has changed on disk')
   expect(textOf('Foo.xml')).toBe('theirs')
+})
+
+test('an element that was whole is read again only when it is, or when nothing writes it any more', async () => {
+  const { request, root } = setUp({ 'Foo.xml': '<AxClass>\n<Na' })
+  const path = join(root, 'Foo.xml')
+  const read = (wasWhole: boolean) => request('files:read', path, textHash('old'), wasWhole)
+  expect(await read(false)).toBe('<AxClass>\n<Na')
+  await expect(read(true)).rejects.toMatchObject({ code: 'INCOMPLETE' })
+  const secondsAgo = Date.now() / 1000 - 11
+  utimesSync(path, secondsAgo, secondsAgo)
+  expect(await read(true)).toBe('<AxClass>\n<Na')
+  writeFileSync(path, '<AxClass>\n</AxClass>')
+  expect(await read(true)).toBe('<AxClass>\n</AxClass>')
 })
 
 test('a save keeps the line ends of the file, which another program may have converted', async () => {

@@ -1,8 +1,11 @@
-import { dirname, isAbsolute, join } from 'node:path'
+import { stat } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { CodedError } from '@tarn-forge/common/coded-error'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
+import { isWholeElement } from '@tarn-forge/xml-metadata/is-whole-element'
 import { requireString } from '../bridge/arguments'
 import { relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
@@ -38,6 +41,9 @@ interface Dependencies {
  */
 const REINDEX_WAIT_MS = 100
 const LARGE_TEXT_LENGTH = 250_000
+
+/** An incomplete file that hasn't changed for this time stays incomplete. */
+const WRITE_TIMEOUT_MS = 10_000
 
 const OPEN_FILTERS = [
   { name: 'X++ source', extensions: ['xpp', 'xpo'] },
@@ -121,9 +127,13 @@ export function startFilesService(
     selfTest ? null : findOverwritingOwner(requireString(fsPath, 'files:overwriting-owner needs a path')),
   )
 
-  router.handle('files:read', async (_from, fsPath, knownHash) => {
-    const text = await readTextFile(requireString(fsPath, 'files:read needs a path'))
-    return typeof knownHash === 'string' && textHash(text) === knownHash ? null : text
+  router.handle('files:read', async (_from, fsPath, knownHash, wasWhole) => {
+    const path = requireString(fsPath, 'files:read needs a path')
+    const text = await readTextFile(path)
+    if (typeof knownHash === 'string' && textHash(text) === knownHash) return null
+    if (wasWhole === true && !isWholeElement(text) && (await hasJustChanged(path)))
+      throw new CodedError(`another program is still writing ${basename(path)}`, 'INCOMPLETE')
+    return text
   })
 
   router.handle('files:confirm', async (from, question) => {
@@ -144,6 +154,11 @@ export function startFilesService(
 /** The path that the file dialogs return during the self-test. */
 export function selftestFilePath(root: string): string {
   return join(root, '_filelifecycle-selftest.xpp')
+}
+
+async function hasJustChanged(path: string): Promise<boolean> {
+  // The clock of a network drive can be ahead.
+  return Math.abs(Date.now() - (await stat(path)).mtimeMs) < WRITE_TIMEOUT_MS
 }
 
 function isConfirmQuestion(value: unknown): value is ConfirmQuestion {

@@ -4,6 +4,7 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
+import { isWholeElement } from '@tarn-forge/xml-metadata/is-whole-element'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
@@ -112,6 +113,9 @@ interface DiskState {
 /** If a write hangs, closing a document asks for confirmation after this time instead of waiting. */
 const PENDING_WRITES_TIMEOUT_MS = 1000
 
+/** How often a file is read again that another program is still writing. */
+const INCOMPLETE_RETRY_MS = 200
+
 /** The last known text of a file that has never existed. */
 const EMPTY_HASH = textHash('')
 
@@ -205,6 +209,9 @@ export function createDocuments(): Documents {
 
   const wouldRestoreFile = ({ deleted, file }: DiskState) => deleted && file.hash !== EMPTY_HASH
 
+  /** Whether a shorter text in the file may be one that another program hasn't written completely yet. */
+  const wasWhole = ({ file }: DiskState) => file.text === undefined || isWholeElement(file.text)
+
   async function write(disk: DiskState, { overwrite = false, restoreFile = false }: SaveOptions) {
     const { model } = disk
     const uri = model.uri.toString()
@@ -228,8 +235,8 @@ export function createDocuments(): Documents {
     } catch (error) {
       disk.isWriting = false
       // Marks the document as deleted, unless the file was renamed, or adds another program's change to it.
-      if (!overwrite) await readFile(model)
-      if (disk.file.hash === expectedHash) throw error
+      const hasWaited = !overwrite && (await readWholeFile(model))
+      if (disk.file.hash === expectedHash && !hasWaited) throw error
       return write(disk, { restoreFile })
     }
     disk.isWriting = false
@@ -271,7 +278,7 @@ export function createDocuments(): Documents {
     const disk = track(model)
     return disk.enqueueWrite(async () => {
       const { file, deleted } = disk
-      await readFile(model)
+      await readWholeFile(model)
       const isChanged = disk.file.hash !== file.hash || disk.file.hasConflict !== file.hasConflict
       if (isChanged || disk.deleted !== deleted) reportUnsaved(model)
     })
@@ -280,6 +287,19 @@ export function createDocuments(): Documents {
   /** Auto Save may succeed now, and the host needs the hash of the file that the text belongs to. */
   function reportUnsaved(model: TextModel) {
     if (!model.isDisposed() && dirty.has(model.uri.toString())) edited.emit(model)
+  }
+
+  /** Waits while another program is writing the file. Returns whether it had to. */
+  async function readWholeFile(model: TextModel): Promise<boolean> {
+    for (let hasWaited = false; ; hasWaited = true) {
+      try {
+        await readFile(model)
+        return hasWaited
+      } catch (error) {
+        if (errorCode(error) !== 'INCOMPLETE') throw error
+      }
+      await new Promise((resolve) => setTimeout(resolve, INCOMPLETE_RETRY_MS))
+    }
   }
 
   async function readFile(model: TextModel): Promise<void> {
@@ -292,7 +312,8 @@ export function createDocuments(): Documents {
     const version = model.getVersionId()
     let isGone = false
     const knownHash = knownText === undefined ? undefined : hash
-    const text = await bridge.files.read(fileUriToPath(uri)!, knownHash).catch((error) => {
+    const text = await bridge.files.read(fileUriToPath(uri)!, knownHash, wasWhole(disk)).catch((error) => {
+      if (errorCode(error) === 'INCOMPLETE') throw error
       // Other read errors don't mean that the file was deleted.
       isGone = ['ENOENT', 'ENOTDIR'].includes(errorCode(error))
       return undefined
@@ -377,7 +398,8 @@ export function createDocuments(): Documents {
         new Promise((resolve) => setTimeout(resolve, PENDING_WRITES_TIMEOUT_MS)),
       ]),
     async revert(model) {
-      const text = await bridge.files.read(fileUriToPath(model.uri.toString())!)
+      const path = fileUriToPath(model.uri.toString())!
+      const text = await bridge.files.read(path, undefined, wasWhole(track(model)))
       if (!model.isDisposed()) loadText(model, text!)
     },
     refresh() {

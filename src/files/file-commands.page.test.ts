@@ -43,9 +43,13 @@ beforeAll(async () => {
       disk[name] = text
       return { fsPath: `/${name}`, reindexed: 0 }
     }
-    const read = async (name: string) => disk[name] ?? Promise.reject(missing())
+    const read = async (name: string, wasWhole?: boolean) => {
+      if (wasWhole && disk[name]?.endsWith('<'))
+        throw Object.assign(new Error('incomplete'), { code: 'INCOMPLETE' })
+      return disk[name] ?? Promise.reject(missing())
+    }
     answers['file.save'] = (uri, ...args) => write(nameOf(uri), ...args)
-    answers['files.read'] = (path) => read(nameOf(path))
+    answers['files.read'] = (path, _knownHash, wasWhole) => read(nameOf(path), wasWhole)
     answers['files.autoSave'] = false
     answers['build.saveDirtyDone'] = true
     answers['workspace.addRecent'] = { ok: true, info: { root: null, name: null } }
@@ -635,6 +639,31 @@ test("one Undo removes the last edit but not a colleague's change, which the nex
   await choose('file.onMenuSave')
   await expect.poll(async () => (await files()).gil).toBe(text('2a', 4))
   expect([await shown(), (await tabs())[0]]).toEqual([text('2a', 4), 'ann bob cid gil'])
+})
+
+test('a file that another program is still writing is neither loaded nor merged, and its save waits', async () => {
+  const text = (last: string) => `<AxClass>\n<A/>\n<B/>\n<C/>${last}`
+  await page.evaluate((text) => {
+    for (const name of ['gus', 'hal']) {
+      disk[name] = text
+      groups.openInActiveGroup(`file:///${name}`, name, text, 'xml')
+    }
+  }, text('</AxClass>'))
+  await type(' ', 'hal')
+  await settle(page)
+  const models = () =>
+    page.evaluate(() => monaco.editor.getModels().flatMap((model) => model.getValue().match(/.*Ax.*/s) ?? []))
+  await page.evaluate((half) => void (disk.gus = disk.hal = half), text('<'))
+  await choose('fsops.onChanged', { parent: '' })
+  await choose('file.onMenuSave')
+  await advanceClock(page, 5000)
+  expect(await models()).toEqual([text('</AxClass>'), ` ${text('</AxClass>')}`])
+  expect((await files()).hal).toBe(text('<'))
+
+  await page.evaluate((whole) => void (disk.gus = disk.hal = whole), text('<D/></AxClass>'))
+  await advanceClock(page, 1000)
+  expect(await models()).toEqual([text('<D/></AxClass>'), ` ${text('<D/></AxClass>')}`])
+  expect((await files()).hal).toBe(` ${text('<D/></AxClass>')}`)
 })
 
 test('unsaved text that its file has as well counts as saved', async () => {
