@@ -290,7 +290,7 @@ test('a file changed by another program is loaded again with the same node selec
   // What is being typed stays in its field while the file changes.
   await page.waitForSelector(LABEL)
   await page.type(LABEL, 'typ')
-  const unrepeated = [{ number: 7, message: 'Moving "B" was not repeated.', canApply: true }]
+  const unrepeated = [6, 7].map((number) => ({ number, message: 'Not repeated.', canApply: true }))
   const changed = { ...stateWith(['Newer', 'B']), unrepeated }
   await answer('designer.refresh', { ok: true, reloaded: { ...file, state: changed } })
   await push('fsops.onChanged', { parent: 'AxEnum' })
@@ -298,11 +298,13 @@ test('a file changed by another program is loaded again with the same node selec
   await answer('designer.command', { ok: true, state: changed })
   await page.keyboard.type('ed\n')
   await expect.poll(() => called('designer.command')).toMatchObject([[{ intent: { value: 'typed' } }]])
-  await answer('designer.command', { ok: true, state: stateWith(['Newer', 'B']) })
-  await page.click('.designer-unrepeated ::-p-text(Discard)')
-  await expect.poll(() => texts('.designer-unrepeated .row')).toEqual([])
+  const decided = { ...stateWith(['Newer', 'B']), unrepeated: unrepeated.slice(0, 1) }
+  await answer('designer.command', { ok: true, state: decided })
+  // The other edit moves to the place of the decided one, under the second click.
+  await page.click('.designer-unrepeated .row:last-child ::-p-text(Discard)', { count: 2, delay: 100 })
+  await expect.poll(() => texts('.designer-unrepeated .row')).toHaveLength(1)
   const intent = { kind: 'decide', edit: 7, apply: false }
-  expect(await called('designer.command')).toContainEqual([{ sessionId: 'Fuel', intent }])
+  expect((await called('designer.command')).slice(1)).toEqual([[{ sessionId: 'Fuel', intent }]])
 
   await answer('designer.refresh', { ok: true, conflict: 'changed on disk' })
   await push('fsops.onChanged', { parent: 'AxEnum' })
