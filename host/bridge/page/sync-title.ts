@@ -21,6 +21,8 @@ export function syncTitle(host: HostConnection): void {
   }
 
   function updateTitle() {
+    // The page may have changed its title in this very task, before the observer is called.
+    if (document.title !== writtenTitle) pageTitle = document.title
     const title = composeTitle()
     if (document.title === title) return
     document.title = title
@@ -35,12 +37,9 @@ export function syncTitle(host: HostConnection): void {
   }
 
   function observe() {
-    pageTitle = document.title
     // Only the title element matters; watching the whole document would cost every keystroke in an editor.
     new MutationObserver(() => {
-      if (document.title === writtenTitle) return
-      pageTitle = document.title
-      updateTitle()
+      if (document.title !== writtenTitle) updateTitle()
     }).observe(document.head, { subtree: true, childList: true, characterData: true })
     // A new window gets its display mode late, and loses it while it is in full screen.
     webAppModes.addEventListener('change', () => {
