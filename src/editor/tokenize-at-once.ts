@@ -52,10 +52,12 @@ function endOfCode(model: Monaco.editor.ITextModel, line: number): number {
  */
 export function tokenizeEditsAtOnce(editor: CodeEditor): void {
   editor.onDidChangeModelContent(({ changes }) => {
-    const { tokenization } = editor.getModel() as ModelWithTokens
+    const model = editor.getModel() as ModelWithTokens
     for (const { range, text } of changes) {
-      const lastLine = range.startLineNumber + text.split('\n').length - 1
-      for (let line = range.startLineNumber; line <= lastLine; line++) tokenization.tokenizeIfCheap(line)
+      // A change further up may have removed lines since.
+      const lastLine = Math.min(range.startLineNumber + text.split('\n').length - 1, model.getLineCount())
+      for (let line = range.startLineNumber; line <= lastLine; line++)
+        model.tokenization.tokenizeIfCheap(line)
     }
   })
 }
