@@ -36,6 +36,11 @@ export interface EditorGroups {
   openInActiveGroup(uri: string, label: string, text: string, languageId: string, takesFocus?: boolean): void
   /** Adds a tab to the active group without activating it, unless the group shows no document yet. */
   openBehind(uri: string, label: string, text: string, languageId: string): void
+  /**
+   * Remembers the cursors and scroll positions of a document in all groups. Call the returned function with a document
+   * that has the same text, or with the same one after edits that have restored its text.
+   */
+  rememberViews(model: TextModel): (next: TextModel) => void
   /** Replaces a document with another one in every group, keeping the cursor position. */
   replaceDocument(oldUri: string, uri: string, label: string, text: string, languageId: string): void
   moveTabToGroup(uri: string, targetId: number): void
@@ -191,16 +196,23 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       tabsChanged.emit()
     },
 
+    rememberViews(model) {
+      const views = groups.map((group) => [group, group.viewOf(model)] as const)
+      return (next) => {
+        for (const [group, view] of views) if (view) group.setView(next, view)
+      }
+    },
+
     replaceDocument(oldUri, ...document) {
+      const replaced = documents.model(oldUri)
+      const restoreViews = replaced && editorGroups.rememberViews(replaced)
       const uri = documents.add(...document)
       const activeBefore = active
-      for (const { tabs, editor } of groups) {
-        const isShown = tabs.activeUri() === oldUri
-        const view = editor.saveViewState()
+      for (const { tabs } of groups) {
         tabs.replace(oldUri, uri, ...documents.tabLabel(uri))
         documents.updateTabState(uri, tabs)
-        if (isShown && tabs.activeUri() === uri) editor.restoreViewState(view)
       }
+      restoreViews?.(documents.model(uri)!)
       documents.release(oldUri)
       makeActive(activeBefore)
       tabsChanged.emit()

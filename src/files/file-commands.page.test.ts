@@ -482,6 +482,53 @@ test.each([
   expect(await text()).toBe(typed + xml('Dan'))
 })
 
+test('cursors stay in their lines while an element is renamed, also behind another tab', async () => {
+  const xml = (name: string, ...lines: string[]) =>
+    `<AxTable>\n<Name>${name}</Name>\n${lines.join('\n')}\n</AxTable>`
+  await page.evaluate((text) => void (disk.cid = text), xml('Cid', 'a', 'b', 'c'))
+  await choose('fsops.onChanged', { parent: '' })
+  const typeIn = (lineNumber: number, text: string) =>
+    page.evaluate(
+      (lineNumber, text) => {
+        groups.activeEditor().focus()
+        groups.activeEditor().setPosition({ lineNumber, column: 9 })
+        groups.activeEditor().trigger('keyboard', 'type', { text })
+      },
+      lineNumber,
+      text,
+    )
+  await typeIn(5, '1')
+  await page.evaluate(() => {
+    groups.splitRight()
+    groups.openInActiveGroup('file:///ann', 'ann', '', 'xpp')
+    groups.groups()[0]!.tabs.activate('file:///cid')
+    // The rename waits for a write.
+    window.writing = new Promise((resolve) =>
+      window.addEventListener('disk-is-free', resolve, { once: true }),
+    )
+  })
+  await choose('file.onMenuSave')
+  await page.evaluate(
+    (text) => {
+      disk.dan = text
+      delete disk.cid
+      const element = { oldName: 'Cid', newName: 'Daniel', oldHash: '', newHash: '' }
+      push('fsops.onChanged', { parent: '', renamed: { from: '/cid', to: '/dan', element } })
+    },
+    xml('Daniel', 'a', 'b', 'c'),
+  )
+  await typeIn(5, '2')
+  await typeIn(3, '3')
+  await page.evaluate(() => window.dispatchEvent(new Event('disk-is-free')))
+  const text = () => page.evaluate(() => groups.activeEditor().getValue())
+  await expect.poll(text).toBe(xml('Daniel', 'a3', 'b', 'c12'))
+  expect(await run('type', '4')).toBe(xml('Daniel', 'a34', 'b', 'c12'))
+  await page.evaluate(() => {
+    groups.groups()[1]!.tabs.activate('file:///dan')
+  })
+  expect(await run('type', '5')).toBe(xml('Daniel', 'a34', 'b', 'c125'))
+})
+
 test('a deleted file is marked on its tab, and only Save or the question on closing creates it again', async () => {
   const deleted = () =>
     page.$$eval('.editor-tab.deleted', (all) => all.map((tab) => tab.getAttribute('title')))

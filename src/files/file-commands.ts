@@ -137,8 +137,11 @@ export function initFileCommands(host: FileCommandsHost): void {
     }
     const label = newUntitledLabel()
     const text = model.getValue()
+    const restoreViews = editorGroups.rememberViews(model)
     editorGroups.replaceDocument(uri, `untitled:${label}`, label, '', model.getLanguageId())
-    replaceText(monaco.editor.getModel(monaco.Uri.parse(`untitled:${label}`))!, text)
+    const untitled = monaco.editor.getModel(monaco.Uri.parse(`untitled:${label}`))!
+    replaceText(untitled, text)
+    restoreViews(untitled)
   }
 
   /** A dirty document isn't reloaded, so it would keep the element's old name and conflict with its file. */
@@ -150,10 +153,16 @@ export function initFileCommands(host: FileCommandsHost): void {
     const withNewName = () => renameNameAndDeclaration(model.getValue(), rename.oldName, rename.newName)
     try {
       const latest = withNewName()
-      // Undo must not bring the old name back, but what has been typed since the rename can still be undone.
-      while (model.canUndo()) await model.undo()
-      replaceFirstText(model, withNewName())
-      if (model.getValue() !== latest) replaceText(model, latest)
+      if (model.canUndo()) {
+        // The cursors follow this edit, but not the next ones.
+        replaceText(model, latest)
+        const restoreViews = editorGroups.rememberViews(model)
+        // Undo must not bring the old name back, but what has been typed since the rename can still be undone.
+        while (model.canUndo()) await model.undo()
+        replaceFirstText(model, withNewName())
+        replaceText(model, latest)
+        restoreViews(model)
+      } else replaceFirstText(model, latest)
     } catch (error) {
       showToast(`the unsaved text of ${rename.newName} still has the old name: ${messageOf(error)}`, 'error')
     }
