@@ -335,16 +335,14 @@ export function createDocuments(): Documents {
   /** Adds the changes of the file to the unsaved text, which can then be saved, unless both change the same lines. */
   function mergeText(model: TextModel, text: string) {
     const disk = track(model)
-    const { disk: file, merged } = mergeDiskText(
-      disk.file,
-      text,
-      model.getValue(),
-      model.getAlternativeVersionId(),
-    )
+    const version = model.getAlternativeVersionId()
+    const { disk: file, merged } = mergeDiskText(disk.file, text, model.getValue(), version)
     disk.file = file
     if (merged !== undefined) {
       disk.isBeforeRename = false
-      replaceText(model, merged)
+      // If Undo goes on to the user's last edit, only that one is shown.
+      const isPassed = file.mergedVersions.includes(version)
+      replaceText(model, merged, isPassed ? { before: [], after: [] } : undefined)
     }
     if (textHash(text) === textHash(model.getValue())) loadText(model, text)
   }
