@@ -6,12 +6,13 @@ import {
   mergeDiskText,
   openedDiskText,
   presentBase,
+  receiveDiskText,
   withDiskText,
 } from './disk-text'
 
 const lines = (words: string) => words.replaceAll(' ', '\n')
 
-/** A document of one file. Each step returns nothing and changes `text` or `file`. */
+/** A document of one file. Each step changes `text` or `file`. */
 function openDocument(opened: string) {
   /** The texts to which Undo and Redo can go, by alternative version. */
   const history = [{ version: 1, text: opened }]
@@ -24,6 +25,11 @@ function openDocument(opened: string) {
     type(text: string) {
       history.splice(++at, Infinity, { version: ++lastVersion, text })
       disk = followVersion(disk, lastVersion, false)
+    },
+    /** Brings back the text that an earlier page has left, and whose file has changed since. */
+    restore(text: string) {
+      disk = receiveDiskText(disk, { hash: 'unknown', text: undefined })
+      document.type(text)
     },
     step(by: number) {
       do {
@@ -52,7 +58,7 @@ function openDocument(opened: string) {
   return document
 }
 
-// "a=A" types over a word, and "pull d=D" changes one in the file.
+// "a=A" types over a word, "pull d=D" changes one in the file, and "restore a=A" brings back an unsaved one.
 test.each([
   ['a=A, pull d=D, save', 'A b c D'],
   ['a=A, pull d=D, undo, save', 'a b c D'],
@@ -69,16 +75,18 @@ test.each([
   ['a=A, pull d=D, D=x, save, undo, undo, redo, save', 'A b c D'],
   ['a=A, pull a=x, save', 'conflict'],
   ['a=A, pull a=x, pull x=a, save', 'A b c d'],
+  ['restore a=A, save', 'conflict'],
+  ['restore a=A, save, undo, b=B, save', 'a B c d'],
 ])('after %s, the file has %s', (steps, expected) => {
   const document = openDocument(lines('a b c d'))
   const results = steps.split(', ').map((step) => {
     if (step === 'undo') return document.step(-1)
     if (step === 'redo') return document.step(1)
     if (step === 'save') return document.save()
-    const [, isPulled, from = '', to = ''] = /^(pull )?(.)=(.)/.exec(step) ?? []
-    if (!isPulled && from) return document.type(document.text().replace(from, to))
-    document.file = document.file.replace(from, to)
-    return document.refresh()
+    const [, how, from = '', to = ''] = /^(?:(pull|restore) )?(.)=(.)/.exec(step) ?? []
+    if (how === 'pull') document.file = document.file.replace(from, to)
+    if (how === 'pull' || step === 'refresh') return document.refresh()
+    return document[how === 'restore' ? 'restore' : 'type'](document.text().replace(from, to))
   })
   expect(results.at(-1) ? document.file : 'conflict').toBe(lines(expected))
 })

@@ -1,7 +1,7 @@
 import { mergeTexts } from '@tarn-forge/common/merge-texts'
 import { textHash } from '@tarn-forge/common/text-hash'
 
-interface KnownText {
+export interface KnownText {
   hash: string
   /** Undefined if only the hash is known, after a rename or a restart. */
   text: string | undefined
@@ -110,18 +110,17 @@ export function mergeDiskText(
   // The edits stay marked as unsaved even if they are undone.
   if (merged === undefined) return { disk: { ...disk, savedVersion: undefined, hasConflict: true } }
   if (textHash(merged) === textHash(unsavedText)) return { disk: withDiskText(disk, text, undefined) }
-  const next = receiveDiskText(disk, text)
+  const next = receiveDiskText(disk, { hash: textHash(text), text })
   // Without other edits, the document is just reloaded.
   if (textHash(merged) === next.hash) return { disk: next, merged }
   return { disk: { ...next, mergedVersions: [...disk.mergedVersions, version] }, merged }
 }
 
-/** Returns the state for the next version of the document, which replaces unsaved text by this text of the file. */
-export function receiveDiskText(disk: DiskText, text: string): DiskText {
-  const { hash, text: oldText } = presentBase(disk)
-  const to = { hash: textHash(text), text }
-  const received = [...disk.received, { from: { hash, text: oldText }, to }]
-  return withDiskText({ ...disk, received }, text, undefined, to)
+/** Returns the state for the next version of the document, which is based on another text of the file than this one. */
+export function receiveDiskText(disk: DiskText, to: KnownText): DiskText {
+  const { hash, text } = presentBase(disk)
+  const received = [...disk.received, { from: { hash, text }, to }]
+  return { ...disk, ...to, savedVersion: undefined, hasConflict: false, included: received, received }
 }
 
 /** Returns the state after the unsaved text has received a change of the file by other means than merging. */

@@ -49,6 +49,11 @@ export interface Documents {
   transferState(model: TextModel, next: TextModel, isRewritten: boolean): void
   /** Runs `work` after the document's pending writes. Saves that start meanwhile wait for it. */
   runBetweenWrites<T>(model: TextModel, work: () => Promise<T>): Promise<T>
+  /**
+   * Replaces the text by one that was never saved. `diskHash` is the `textHash` of the file's text to which its edits
+   * belong. If another program has changed the file since, a save fails. Undo alone doesn't discard the restored text.
+   */
+  restoreUnsaved(model: TextModel, text: string, diskHash?: string): void
   /** Records that the document's text now includes a change of its file, so that a save doesn't conflict with it. */
   acceptDiskChange(model: TextModel, change: { oldHash: string; newHash: string }): void
   /** Reports a write that bypassed `saveEditorModel`. Open documents of that file get the new text. */
@@ -262,7 +267,7 @@ export function createDocuments(): Documents {
     const hadEdits = isOther && dirty.has(uri)
     if (isOther) {
       // Undo must not make a save remove changes of the file that were never added to the unsaved edits.
-      if (hadEdits) disk.file = receiveDiskText(disk.file, text)
+      if (hadEdits) disk.file = receiveDiskText(disk.file, { hash: textHash(text), text })
       const replace = disk.isBeforeRename && !model.canUndo() ? replaceFirstText : replaceText
       replace(model, text)
     }
@@ -366,6 +371,14 @@ export function createDocuments(): Documents {
       if (!dirty.has(model.uri.toString())) return
       setDirty(next, true)
       edited.emit(next)
+    },
+    restoreUnsaved(model, text, diskHash) {
+      const disk = track(model)
+      const { hash, text: diskText } = disk.file
+      const isChanged = diskHash !== undefined && diskHash !== hash
+      const base = isChanged ? { hash: diskHash, text: undefined } : { hash, text: diskText }
+      disk.file = receiveDiskText(disk.file, base)
+      replaceText(model, text)
     },
     acceptDiskChange(model, change) {
       const disk = track(model)

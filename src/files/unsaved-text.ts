@@ -12,7 +12,6 @@ import {
 } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile } from './documents'
-import { replaceText } from './replace-text'
 import { sampleDocument } from './sample-document'
 import type { SavingHost } from './saving'
 
@@ -112,10 +111,7 @@ export async function restoreUnsavedText(
     const languageId = uri.startsWith('untitled:') ? 'xpp' : languageIdForFile(name)
     opener.openInTab(uri, name, saved, languageId, document.activeElement === document.body)
     const model = monaco.editor.getModel(monaco.Uri.parse(uri))!
-    replaceText(model, text)
-    // If another program has changed the file since, a save must say so. Undo alone doesn't discard the restored text.
-    const oldHash = textHash(saved)
-    documents.acceptDiskChange(model, { oldHash, newHash: diskHash ?? oldHash })
+    documents.restoreUnsaved(model, text, diskHash)
     if (uri !== normalizeUri(storedUri)) {
       bridge.files.keepUnsaved({ uri, text, diskHash })
       bridge.files.dropUnsaved(storedUri)
