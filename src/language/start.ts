@@ -12,7 +12,7 @@ import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-de
 import { registerXppLanguageFeatures } from './language-features'
 import { addReferenceListKeys } from './reference-list-keys'
 import { limitCommandsToSection } from './section-commands'
-import { limitSuggestionsOnEnter } from './suggestion-on-enter'
+import { limitSuggestionKeys } from './suggestion-keys'
 
 /** Connects the editors to the language server. */
 export function startLanguage({ monaco, editorGroups, languageDocuments, opener }: Workbench): void {
@@ -23,7 +23,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
 
   editorGroups.forEachEditor(alignClosingTags)
   editorGroups.forEachEditor(formatCodeSections)
-  limitSuggestionsOnEnter(monaco)
+  limitSuggestionKeys(monaco)
   limitCommandsToSection()
   installGoToDefinitionAction(editorGroups)
   setGoToDefinitionOpener(monaco, opener.followLink)

@@ -6,7 +6,7 @@ import { openPageWith } from '../testing/open-page-with'
 import type * as closingTagsModule from './closing-tags'
 import type * as codeSectionsModule from './code-sections'
 import type * as documentLanguagesModule from './document-languages'
-import type * as enterModule from './suggestion-on-enter'
+import type * as suggestionKeysModule from './suggestion-keys'
 import type * as xppModule from './xpp-language'
 
 declare const { alignClosingTags }: typeof closingTagsModule
@@ -14,7 +14,7 @@ declare const { formatCodeSections }: typeof codeSectionsModule
 declare const { indentLikeSurroundingCode }: typeof indentationModule
 declare const { tokenizeEditsAtOnce }: typeof tokenizeModule
 declare const { registerDocumentLanguages }: typeof documentLanguagesModule
-declare const { limitSuggestionsOnEnter }: typeof enterModule
+declare const { limitSuggestionKeys }: typeof suggestionKeysModule
 declare const { registerXppLanguage }: typeof xppModule
 declare global {
   var monaco: typeof codeEditor
@@ -28,14 +28,14 @@ const page = await openPageWith(
   'language/closing-tags',
   'language/code-sections',
   'language/document-languages',
-  'language/suggestion-on-enter',
+  'language/suggestion-keys',
   'language/xpp-language',
 )
 await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
 await page.evaluate(() => {
   registerXppLanguage(monaco)
   registerDocumentLanguages(monaco)
-  limitSuggestionsOnEnter(monaco)
+  limitSuggestionKeys(monaco)
   monaco.languages.registerCompletionItemProvider('xpp', {
     provideCompletionItems: (model, { lineNumber, column }) => {
       const { startColumn, endColumn } = model.getWordUntilPosition({ lineNumber, column })
@@ -96,14 +96,34 @@ test.each([
     'class A extends common\n',
   ],
 ] as const)('Enter after %s', async (_, typed, offered, key, expected) => {
-  await page.evaluate((offered) => (window.offeredNames = [...offered]), offered)
-  await open('|', 'xpp')
-  await page.keyboard.type(typed)
-  await page.waitForSelector('.suggest-widget.visible .monaco-list-row.focused')
+  await typeWithSuggestions(typed, offered)
   if (key) await page.keyboard.press(key)
   await page.keyboard.press('Enter')
   expect(await text()).toBe(expected)
 })
+
+test.each([
+  ['a built-in class', 'Query', ['SysQueryBuilder'], 'Query   '],
+  ['a known name', 'CustTable', ['CustTableCube', 'CustTable'], 'CustTable   '],
+  ['a keyword', 'const', ['ConstantList'], 'const   '],
+  ['the name of a new variable', 'str 60 cust', ['CustTable'], 'str 60 cust '],
+  ['the name of another new variable', 'real a = 1, cust', ['CustTable'], 'real a = 1, cust    '],
+  ['the beginning of a name', 'CustTa', ['CustTable'], 'CustTable'],
+  ['an abbreviation', 'DemRenRe', ['DemoRentalRequest'], 'DemoRentalRequest'],
+  ['the beginning of a member', 'this.map', ['mapFields'], 'this.mapFields'],
+  ['the beginning of an argument', 'find(a, cust', ['custTable'], 'find(a, custTable)'],
+])('Tab after %s', async (_, typed, offered, expected) => {
+  await typeWithSuggestions(typed, offered)
+  await page.keyboard.press('Tab')
+  expect(await text()).toBe(expected)
+})
+
+async function typeWithSuggestions(typed: string, offered: readonly string[]) {
+  await page.evaluate((offered) => (window.offeredNames = [...offered]), offered)
+  await open('|', 'xpp')
+  await page.keyboard.type(typed)
+  await page.waitForSelector('.suggest-widget.visible .monaco-list-row.focused')
+}
 
 test('the code in an element file closes brackets and keeps its own indentation', async () => {
   await page.evaluate(() => (window.offeredNames = []))
