@@ -244,16 +244,18 @@ export function createDesignerService(io: DesignerServiceIo) {
       return { ok: true, issues, ...indexed, ...snapshot }
     },
 
-    /** Returns what a save would write, or null without unsaved edits. Undefined if a save would be refused. */
+    /** Returns the text with all edits, or null without unsaved ones. Undefined if they can't be written as they are. */
     unsavedText: (sessionId: string) =>
       withEntry(sessionId, async (entry): Promise<UnsavedText | null | undefined> => {
         if (!isDirty(entry)) return null
         // After a rename, the text must have the new name.
         await follow(entry)
-        const saved = await entry.designer.call('serialize')
+        const saved = await entry.designer.call('serializeWithUnrepeated')
         if (!saved.ok) return undefined
-        const { absPath, diskText } = entry
-        return { uri: fsPathToCanonicalUri(absPath), text: saved.xml, diskHash: textHash(diskText) }
+        const { absPath, diskText, designer } = entry
+        // Edits that wait are based on an earlier text. With no valid hash, an editor won't save them over the current one.
+        const diskHash = designer.editState().unrepeated > 0 ? '' : textHash(diskText)
+        return { uri: fsPathToCanonicalUri(absPath), text: saved.xml, diskHash }
       }),
 
     /** Lets the sessions of a renamed file or folder save under the new name. Call it before anything else is saved. */

@@ -31,6 +31,8 @@ export interface ElementDesigner extends EngineDesigner {
   isDirty(): boolean
   /** The number of edits that wait for the user's decision. */
   unrepeatedCount(): number
+  /** Returns the text that a save would write if the user applied all edits that wait. */
+  serializeWithUnrepeated(): Promise<SaveResult>
   /** Call it when the file has been written. */
   markSaved(): void
   recordedHistory(): RecordedHistory

@@ -91,6 +91,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     // Each command is pushed only once after the same predecessors, so the last one identifies the whole stack.
     isDirty: () => unrepeated.length > 0 || undoStack.at(-1) !== savedEdits.at(-1),
     unrepeatedCount: () => unrepeated.length,
+    serializeWithUnrepeated,
     markSaved() {
       savedEdits = [...undoStack]
       savedKeys = keysWith(savedKeys)
@@ -174,6 +175,18 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     // They can be edits of a node that exists again now.
     if (apply === true) await repeatInOrder(takeUnrepeated())
     return APPLIED
+  }
+
+  async function serializeWithUnrepeated() {
+    const waiting = unrepeated
+    const undone = [...redoStack]
+    const depth = undoStack.length
+    for (const { edit, canApply } of waiting) if (canApply) await repeatFrom(edit, edit.number)
+    const saved = await engine.serialize()
+    while (undoStack.length > depth && undo().ok);
+    redoStack.splice(0, Infinity, ...undone)
+    unrepeated = waiting
+    return saved
   }
 
   function takeUnrepeated(): RecordedEdit[] {

@@ -497,6 +497,13 @@ test('the next page gets the edits of a lost page as the text that a save would 
   const uri = fsPathToCanonicalUri(path)
   await expect.poll(textsOfLostPage).toEqual([{ uri, text, diskHash: textHash(TABLE.slice(1)) }])
 
+  writeFileSync(path, TABLE.replace('<Name>Id</Name>', '$&<Label>theirs</Label>'))
+  await call('refresh')
+  await edit(set('f0', 'HelpText', 'more'))
+  const withBoth = expect.stringMatching(/<HelpText>more<.*<Label>mine</s)
+  await expect.poll(textsOfLostPage).toEqual([{ uri, text: withBoth, diskHash: '' }])
+
+  await edit(set('f0', 'Label', 'mine'))
   await call('save')
   expect(await textsOfLostPage()).toEqual([])
   await edit(set('f0', 'Label', 'other'))
