@@ -96,7 +96,7 @@ function applyChange(base: KnownText, from: KnownText, to: KnownText): KnownText
 
 /**
  * Adds the changes of the file to the unsaved text of that version. `merged` is undefined if the text stays as it is,
- * because it has these changes, or because both change the same lines.
+ * because it has these changes, or because they touch unsaved ones.
  */
 export function mergeDiskText(
   disk: DiskText,

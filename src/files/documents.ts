@@ -337,7 +337,7 @@ export function createDocuments(): Documents {
     if (document.hasFocus()) windows.postMessage(uri)
   }
 
-  /** Adds the changes of the file to the unsaved text, which can then be saved, unless both change the same lines. */
+  /** Adds the changes of the file to the unsaved text, which can then be saved, unless these changes touch. */
   function mergeText(model: TextModel, text: string) {
     const disk = track(model)
     const version = model.getAlternativeVersionId()
