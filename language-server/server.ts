@@ -34,8 +34,9 @@ import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
 import { findInMarkup } from './markup-definition'
+import { markupFindings } from './markup-findings'
 import { findReferencesInCode, findReferencesInMarkup } from './name-references'
-import { createParsedDocuments } from './parsed-documents'
+import { createParsedDocuments, isXppDocument } from './parsed-documents'
 import { isPrescribedMethod } from './prescribed-methods'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import {
@@ -185,15 +186,18 @@ export function startServer(connection: Connection): void {
   documents.onDidChangeContent(({ document }) => {
     const { uri, version } = document
     useText(document)
+    const xml = isXppDocument(uri) ? '' : document.getText()
     void connection.sendDiagnostics({
       uri,
       version,
-      diagnostics:
-        analyzeDocument(
+      diagnostics: [
+        ...(analyzeDocument(
           uri,
           (tree) => diagnosticsOf(tree, isPrescribed),
           (regions) => diagnosticsOfRegions(regions, isPrescribed),
-        ) ?? (parser ? extraMethodsIn(document.getText(), parser).map(bestPracticeWarning) : []),
+        ) ?? (parser ? extraMethodsIn(xml, parser).map(bestPracticeWarning) : [])),
+        ...(parser ? markupFindings(xml).map(bestPracticeWarning) : []),
+      ],
     })
   })
   documents.onDidClose(({ document }) => {
