@@ -1,3 +1,5 @@
+import { findStrayText } from './stray-text'
+
 /** The root element's start tag is within this many characters of the start of the file. */
 export const XML_HEAD_LENGTH = 4096
 
@@ -28,7 +30,10 @@ export function codeWithExtraMethods(xml: string): string | null {
       tag === 'Declaration' || isClassDeclaration(code) ? hasMethodInClass : hasCodeAfterMethod
     return mayHaveMethods(code) ? code : ''
   })
-  return sections.join('') || null
+  const stray = findStrayText(xml).map(({ kind, start, end }) =>
+    kind === 'text' ? xml.slice(start, end) : '',
+  )
+  return [...sections, ...stray.filter((text) => text.includes('('))].join('') || null
 }
 
 /** Forms keep the declaration of their class among the methods. */

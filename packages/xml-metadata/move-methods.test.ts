@@ -7,6 +7,8 @@ const element = (declaration: string, ...methods: string[]) =>
   `<AxClass>\n\t<Name>X</Name>\n\t<SourceCode>\n\t\t<Declaration><![CDATA[\n${declaration}\n]]></Declaration>\n\t\t` +
   `${methods.length > 0 ? `<Methods>\n${methods.join('\n')}\n\t\t</Methods>` : '<Methods />'}\n\t</SourceCode>\n</AxClass>`
 const run = '    public void run()\n    {\n        this.two();\n    }'
+/** Code as it is indented between elements. */
+const asMarkup = (code: string) => code.replaceAll('    ', '\t').replace(/^/gm, '\t\t')
 const two =
   '    /// <summary>\n    /// Two.\n    /// </summary>\n    [Hookable(true)]\n    void two() { } // end'
 
@@ -56,6 +58,26 @@ test.each([
       method('run', run),
     ),
   ],
+  [
+    'a method between elements',
+    element(
+      'class X\n{\n}',
+      method('old', '    void old() { }'),
+      method('last', '    void last() { }'),
+    ).replace('</Method>', `</Method>\n\n${two}\n\n${asMarkup(run)}\n\n    int half(a < b`),
+    element(
+      'class X\n{\n}',
+      method('old', '    void old() { }'),
+      method('two', two),
+      `${method('run', run)}\n\n    int half(a < b`,
+      method('last', '    void last() { }'),
+    ),
+  ],
+  [
+    'a method below the list',
+    element(`class X\n{\n${two}\n}`).replace('<Methods />', `<Methods />\n${run}`),
+    element('class X\n{\n}', method('two', two), method('run', run)),
+  ],
 ])('%s is moved to <Methods>, also with the line ends of Windows', (_name, xml, expected) => {
   const moved = moveMethods(xml)!
   expect(moved.xml).toBe(expected)
@@ -72,3 +94,30 @@ test.each([
   ['a call', element('class X\n{\n    super();\n}')],
   ['conditional code', element('class X\n{\n#if.Y\n    void run() { }\n#endif\n}')],
 ])('%s stays', (_name, xml) => expect(moveMethods(xml)).toBeNull())
+
+const inList = (...methods: [name: string, code: string][]) =>
+  element('class X\n{\n}', ...methods.map(([name, code]) => method(name, code)))
+
+test.each([
+  ['a new name', inList(['old', two]), inList(['two', two])],
+  ['a new letter case', inList(['Two', two]), inList(['two', two])],
+  ['exchanged names', inList(['two', run], ['run', two]), inList(['run', run], ['two', two])],
+  ['one name given twice', inList(['a', run], ['b', run]), inList(['run', run], ['b', run])],
+  [
+    'the old name for a new method',
+    inList(['two', `${run}\n\n    void old() { }`], ['old', two]),
+    inList(['run', run], ['old', '    void old() { }'], ['two', two]),
+  ],
+  ['a name that another method has', inList(['a', run], ['run', run]), undefined],
+  ['a name that is still missing', inList(['a', 'public void ()\n{\n}']), undefined],
+  ['a method with a syntax error', inList(['a', 'void b()\n{\n    int c\n}']), undefined],
+  ['the class of a form', inList(['classDeclaration', 'class X extends FormRun\n{\n}']), undefined],
+])('%s in edited code', (_name, xml, expected) => {
+  expect(moveMethods(xml, { edited: [{ start: 0, end: xml.length }] })?.xml).toBe(expected)
+})
+
+test('only edited methods get the names in their code', () => {
+  const xml = inList(['a', run], ['b', two])
+  const start = xml.indexOf('void two')
+  expect(moveMethods(xml, { edited: [{ start, end: start }] })?.xml).toBe(inList(['a', run], ['two', two]))
+})

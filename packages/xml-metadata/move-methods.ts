@@ -5,7 +5,8 @@ import {
   isClassDeclaration,
 } from '@tarn-forge/common/ax-class-xml'
 import { sameName } from '@tarn-forge/common/model-rules'
-import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
+import { findStrayText, type StrayText } from '@tarn-forge/common/stray-text'
+import { declaredName, type FoundMethod, findMethods, findMethodsWithoutClass } from './find-methods'
 import { contentEnd, type ElementSpan, scanXml, XmlError } from './scan-xml'
 
 const CDATA_START = '<![CDATA['
@@ -19,151 +20,259 @@ interface MovedMethods {
   newOffset(offset: number): number
 }
 
-/** What replaces a range of the old text. `from` is where the text after `prefix` was before. */
-interface Edit {
+interface TextRange {
   start: number
   end: number
+}
+
+interface Options {
+  /** Where the text was edited. A method there gets the name that its code declares. */
+  edited?: readonly TextRange[]
+  /** Leaves all code in its place. */
+  onlyNames?: boolean
+}
+
+/** What replaces a range of the old text. */
+interface Edit extends TextRange {
   prefix: string
-  from: number
-  length: number
+  /** What is moved from elsewhere. */
+  moved: MovedText[]
   suffix: string
 }
 
-/** A `<Source>` has code for one method, which has no class around it. */
-const SHELL = 'class X {\n'
-
-/**
- * Gives the complete methods of an element's `<Declaration>`, and those after the first of a `<Source>`, a `<Method>` of
- * their own, where the platform and the index look for them. The comments above a method go with it. Returns null if
- * there is nothing to move.
- */
-export function moveMethods(xml: string): MovedMethods | null {
-  if (codeWithExtraMethods(xml) === null) return null
-  const sourceCode = childOf(scanIfWellFormed(xml), 'SourceCode')
-  if (!sourceCode) return null
-  const edits = [
-    ...moveFromDeclaration(xml, sourceCode),
-    ...listsIn(sourceCode).flatMap((list) => split(xml, list)),
-  ]
-  // The sort is stable: methods that go to the same place stay in order.
-  return edits.length > 0
-    ? apply(
-        xml,
-        edits.toSorted((a, b) => a.start - b.start),
-      )
-    : null
+/** A range of the old text, of which the first `skipped` characters are replaced by an indentation. */
+interface MovedText extends TextRange {
+  skipped: number
+  indent: string
 }
 
-function moveFromDeclaration(xml: string, sourceCode: ElementSpan): Edit[] {
-  const span = childOf(sourceCode, 'Declaration')
-  const section = span && codeOf(xml, span)
-  if (!section) return []
-  const list = childOf(sourceCode, 'Methods')
-  const isEmpty = !list || list.selfClosed || list.children.length === 0
-  // The methods go to the end of the list. A list without any is written anew.
-  const place: Place = !list
-    ? { at: span.end, end: span.end, indent: indentBefore(xml, span), opening: 'own line' }
-    : isEmpty
-      ? { at: list.start, end: list.end, indent: indentBefore(xml, list), opening: 'in place' }
-      : { at: list.children.at(-1)!.end, end: list.children.at(-1)!.end, indent: indentBefore(xml, list) }
-  return moveTo(xml, section, methodsToMove(section.code, namesIn(xml, list)), place)
-}
-
-/** Moves all but one method of each `<Source>` behind it. */
-function split(xml: string, list: ElementSpan): Edit[] {
-  const names = namesIn(xml, list)
-  return list.children.flatMap((method) => {
-    const source = childOf(method, 'Source')
-    const section = source && codeOf(xml, source)
-    if (!section) return []
-    const place = { at: method.end, end: method.end, indent: indentBefore(xml, list) }
-    if (isClassDeclaration(section.code)) {
-      return hasMethodInClass(section.code)
-        ? moveTo(xml, section, methodsToMove(section.code, names), place)
-        : []
-    }
-    if (!hasCodeAfterMethod(section.code)) return []
-    const found = findMethods(`${SHELL}${section.code}\n}`).map(({ name, from, to }) => ({
-      name,
-      from: from - SHELL.length,
-      to: to - SHELL.length,
-    }))
-    const [ownName] = namesOf(xml, method)
-    const own = found.find(({ name }) => ownName !== undefined && sameName(name, ownName)) ?? found[0]
-    const others = found.filter(({ name }) => !names.some((known) => sameName(known, name)))
-    return moveTo(
-      xml,
-      section,
-      others.filter((method) => method !== own),
-      place,
-    )
-  })
-}
-
+/** Code with its place in the XML. */
 interface Section {
   start: number
   code: string
-}
-
-interface FoundMethod {
-  name: string
-  from: number
-  to: number
+  /** Whether it is between elements instead of in a CDATA section. */
+  isMarkup?: boolean
 }
 
 /** Where methods are inserted. `indent` is that of the list; `opening` says how a new list begins. */
-interface Place {
-  at: number
-  end: number
+interface Place extends TextRange {
+  list: ElementSpan | undefined
   indent: string
   opening?: 'own line' | 'in place'
 }
 
-function moveTo(
+interface Move {
+  section: Section
+  method: FoundMethod
+  place: Place
+}
+
+/**
+ * Gives the complete methods of an element's `<Declaration>`, those between its elements, and those after the first of a
+ * `<Source>`, a `<Method>` of their own, where the platform and the index look for them. The comments above a method go
+ * with it. A method that was renamed in its code gets that `<Name>`, unless another one has it. Returns null if there is
+ * nothing to change.
+ */
+export function moveMethods(
   xml: string,
-  { start, code }: Section,
-  methods: FoundMethod[],
-  { at, end, indent, opening }: Place,
-): Edit[] {
-  const eol = xml.includes('\r\n') ? '\r\n' : '\n'
-  const step = indent.slice(0, indent.length / 2) || '\t'
-  const line = (depth: number, text: string) => eol + indent + step.repeat(depth) + text
-  const inserted = methods.map(({ name, from, to }, index): Edit => {
-    const isLast = index === methods.length - 1
-    const beforeList = opening === 'own line' ? eol + indent : ''
-    const listStart = opening && index === 0 ? `${beforeList}<Methods>` : ''
-    const indentOfCode = /(?:^|\n)[ \t]*$/.exec(code.slice(0, from))?.[0].replace('\n', '') ?? '    '
-    return {
-      start: at,
-      end: isLast ? end : at,
-      prefix: `${listStart}${line(1, '<Method>')}${line(2, `<Name>${name}</Name>`)}${line(2, `<Source>${CDATA_START}`)}${eol}${indentOfCode}`,
-      from: start + from,
-      length: to - from,
-      suffix: `${eol}${eol}${CDATA_END}</Source>${line(1, '</Method>')}${opening && isLast ? line(0, '</Methods>') : ''}`,
-    }
+  { edited = [], onlyNames = false }: Options = {},
+): MovedMethods | null {
+  const mayMove = !onlyNames && codeWithExtraMethods(xml) !== null
+  if (!mayMove && edited.length === 0) return null
+  const strayText = findStrayText(xml).filter(({ kind }) => kind === 'text')
+  const sourceCode = childOf(scanIfWellFormed(withoutText(xml, strayText)), 'SourceCode')
+  if (!sourceCode) return null
+  const lists = listsIn(sourceCode)
+  const namesByList = new Map(lists.map((list) => [list, namesAfterEdits(xml, list, edited)]))
+  const edits = lists.flatMap((list) => rename(xml, list, namesByList.get(list)!))
+  if (mayMove) {
+    const found = [
+      ...inDeclaration(xml, sourceCode),
+      ...lists.flatMap((list) => inSources(xml, list, namesByList.get(list)!)),
+      ...strayText.flatMap((text) => inMarkup(xml, sourceCode, text)),
+    ]
+    const moves = withFreeNames(found, namesByList)
+    edits.push(...moves.flatMap((move) => editsFor(xml, move, moves)))
+  }
+  if (edits.length === 0) return null
+  // What is inserted at an offset comes before what is removed from there on. The sort is stable: methods that go to the
+  // same place stay in order.
+  return apply(
+    xml,
+    edits.toSorted((a, b) => a.start - b.start || a.end - b.end),
+  )
+}
+
+/** Returns the names of the list's methods, with those that their edited code declares if these are free. */
+function namesAfterEdits(xml: string, list: ElementSpan, edited: readonly TextRange[]): string[] {
+  const oldNames = list.children.map((method) => nameOf(xml, method))
+  const names = list.children.map((method, at) => {
+    const ranges = edited.filter(({ start, end }) => start <= method.end && end >= method.start)
+    const section = ranges.length > 0 ? codeIn(xml, method) : undefined
+    if (!section || !ranges.some(({ start, end }) => start <= endOf(section) && end >= section.start))
+      return oldNames[at]!
+    return declaredName(section.code, oldNames[at]!)
   })
+  const isTaken = (name: string, at: number) =>
+    name !== oldNames[at] && names.some((other, otherAt) => otherAt !== at && sameName(other, name))
+  // A method that keeps its old name can take that from another one.
+  for (let at = names.findLastIndex(isTaken); at !== -1; at = names.findLastIndex(isTaken))
+    names[at] = oldNames[at]!
+  return names
+}
+
+function rename(xml: string, list: ElementSpan, names: string[]): Edit[] {
+  return list.children.flatMap((method, at) => {
+    const span = childOf(method, 'Name')
+    if (!span || nameOf(xml, method) === names[at]) return []
+    return { start: span.openEnd, end: contentEnd(xml, span), ...NOTHING, prefix: names[at]! }
+  })
+}
+
+function inDeclaration(xml: string, sourceCode: ElementSpan): Move[] {
+  const span = childOf(sourceCode, 'Declaration')
+  const section = span && codeOf(xml, span)
+  return section ? movesTo(endOfList(xml, sourceCode), section, findMethods(section.code)) : []
+}
+
+/** Finds all but one method of each `<Source>`. They are moved behind it. */
+function inSources(xml: string, list: ElementSpan, names: string[]): Move[] {
+  return list.children.flatMap((method, at) => {
+    const section = codeIn(xml, method)
+    if (!section) return []
+    const place = { list, start: method.end, end: method.end, indent: indentBefore(xml, list) }
+    if (isClassDeclaration(section.code))
+      return hasMethodInClass(section.code) ? movesTo(place, section, findMethods(section.code)) : []
+    if (!hasCodeAfterMethod(section.code)) return []
+    const found = findMethodsWithoutClass(section.code)
+    const own = found.find(({ name }) => sameName(name, names[at]!)) ?? found[0]
+    return movesTo(
+      place,
+      section,
+      found.filter((other) => other !== own),
+    )
+  })
+}
+
+/** Finds methods between elements. In a list, they stay behind the method above; others go to the end of the nearest. */
+function inMarkup(xml: string, sourceCode: ElementSpan, { start, end }: StrayText): Move[] {
+  const parent = parentOfList(sourceCode, start) ?? sourceCode
+  const list = childOf(parent, 'Methods')
+  const isInList = list && list.start < start && start < list.end
+  const at = isInList && (list.children.findLast((method) => method.start < start)?.end ?? list.openEnd)
+  const place = at ? { list, start: at, end: at, indent: indentBefore(xml, list!) } : endOfList(xml, parent)
+  const from = xml.slice(0, start).trimEnd().length
+  const code = xml.slice(from, end) + /\s*/.exec(xml.slice(end))![0]
+  const section = { start: from, code, isMarkup: true }
+  return code.includes(CDATA_END) ? [] : movesTo(place, section, findMethodsWithoutClass(code))
+}
+
+/** Returns the innermost element with a list of methods around the offset. */
+function parentOfList(element: ElementSpan, offset: number): ElementSpan | undefined {
+  const inner = element.children.find(({ start, end }) => start < offset && offset < end)
+  return (inner && parentOfList(inner, offset)) ?? (childOf(element, 'Methods') && element)
+}
+
+function endOfList(xml: string, parent: ElementSpan): Place | undefined {
+  const list = childOf(parent, 'Methods')
+  const declaration = childOf(parent, 'Declaration')
+  const indent = indentBefore(xml, list ?? declaration ?? parent)
+  if (!list) {
+    const at = declaration?.end
+    return at === undefined ? at : { list, start: at, end: at, indent, opening: 'own line' }
+  }
+  // An empty list is written anew.
+  const isEmpty = list.selfClosed || xml.slice(list.openEnd, contentEnd(xml, list)).trim() === ''
+  if (isEmpty) return { list, start: list.start, end: list.end, indent, opening: 'in place' }
+  const at = list.children.at(-1)?.end ?? list.openEnd
+  return { list, start: at, end: at, indent }
+}
+
+function movesTo(place: Place | undefined, section: Section, methods: FoundMethod[]): Move[] {
+  const isConditional = /^\s*#(?:if|endif)/im.test(section.code)
+  return place && !isConditional ? methods.map((method) => ({ section, method, place })) : []
+}
+
+/** Leaves out the methods whose name another one has in that list. */
+function withFreeNames(moves: Move[], namesByList: ReadonlyMap<ElementSpan, string[]>): Move[] {
+  const added: Move[] = []
+  for (const move of moves) {
+    const { list } = move.place
+    const names = added.filter(({ place }) => place.list === list).map(({ method }) => method.name)
+    const taken = [...names, ...((list && namesByList.get(list)) ?? [])]
+    if (!taken.some((name) => sameName(name, move.method.name))) added.push(move)
+  }
+  return added
+}
+
+/** Returns the edits that move a method. `moves` are all that are made. */
+function editsFor(xml: string, { section, method, place }: Move, moves: Move[]): Edit[] {
+  const { start, code } = section
+  const { name, from, to } = method
+  const { indent, opening } = place
+  const eol = xml.includes('\r\n') ? '\r\n' : '\n'
+  // The first indented tag is a child of the root.
+  const step = /\n([ \t]+)</.exec(xml)?.[1] ?? '\t'
+  const line = (depth: number, text: string) => eol + indent + step.repeat(depth) + text
+  const beside = moves.filter((other) => other.place.start === place.start)
+  const isFirst = beside[0]!.method === method
+  const isLast = beside.at(-1)!.method === method
+  const beforeList = opening === 'own line' ? eol + indent : ''
+  const listStart = opening && isFirst ? `${beforeList}<Methods>` : ''
+  // In a form, the code of a data source is indented by eight spaces, and that of its fields by twelve.
+  const codeIndent = '    '.repeat(Math.max(1, Math.round(indent.length / step.length / 2)))
+  const indentOfCode = section.isMarkup ? codeIndent : (indentAt(code, from) ?? codeIndent)
   return [
-    ...methods.map(({ from, to }) => ({ ...gapLeftBy(code, from, to, start), ...NOTHING })),
-    ...inserted,
+    { ...gapLeftBy(section, method), ...NOTHING },
+    {
+      start: place.start,
+      end: isLast ? place.end : place.start,
+      prefix: `${listStart}${line(1, '<Method>')}${line(2, `<Name>${name}</Name>`)}${line(2, `<Source>${CDATA_START}`)}${eol}${indentOfCode}`,
+      moved: section.isMarkup
+        ? indentAsCode(section, method, codeIndent)
+        : [{ start: start + from, end: start + to, ...UNCHANGED }],
+      suffix: `${eol}${eol}${CDATA_END}</Source>${line(1, '</Method>')}${opening && isLast ? line(0, '</Methods>') : ''}`,
+    },
   ]
 }
+
+/** Replaces the indentation of a method between elements, which is theirs, by that of code. */
+function indentAsCode({ start, code }: Section, { from, to }: FoundMethod, codeIndent: string): MovedText[] {
+  const lines = code.slice(from, to).split(/(?<=\n)/)
+  const indents = lines.map((line, at) => (at === 0 ? '' : /^[ \t]*/.exec(line)![0]))
+  // While comments are typed, the editor indents the lines below "<summary>".
+  const outer = indents.at(-1)!
+  let end = start + from
+  return lines.map((line, at) => {
+    const indent = indents[at]!
+    const inner = indent.startsWith(outer) ? indent.slice(outer.length).replaceAll('\t', '    ') : ''
+    const range = { start: end, end: (end += line.length) }
+    return at === 0
+      ? { ...range, ...UNCHANGED }
+      : { ...range, skipped: indent.length, indent: codeIndent + inner }
+  })
+}
+
+/** Returns the white space before the offset if nothing else precedes it in its line. */
+const indentAt = (code: string, offset: number) => /(?:^|\n)([ \t]*)$/.exec(code.slice(0, offset))?.[1]
+
+const UNCHANGED = { skipped: 0, indent: '' }
 
 /** Returns the lists of methods: the element's own, and in a form those of its data sources and controls. */
 function listsIn(parent: ElementSpan): ElementSpan[] {
   return parent.children.flatMap((child) => (child.tag === 'Methods' ? [child] : listsIn(child)))
 }
 
-function methodsToMove(code: string, known: string[]): FoundMethod[] {
-  return findMethods(code).filter(({ name }) => !known.some((other) => sameName(other, name)))
-}
-
-function namesIn(xml: string, list: ElementSpan | undefined): string[] {
-  return (list?.children ?? []).flatMap((method) => namesOf(xml, method))
-}
-
-function namesOf(xml: string, method: ElementSpan): string[] {
+function nameOf(xml: string, method: ElementSpan): string {
   const name = childOf(method, 'Name')
-  return name ? [xml.slice(name.openEnd, contentEnd(xml, name)).trim()] : []
+  return name ? xml.slice(name.openEnd, contentEnd(xml, name)).trim() : ''
+}
+
+const endOf = ({ start, code }: Section) => start + code.length
+
+function codeIn(xml: string, method: ElementSpan): Section | undefined {
+  const source = childOf(method, 'Source')
+  return source && codeOf(xml, source)
 }
 
 function codeOf(xml: string, span: ElementSpan): Section | undefined {
@@ -174,9 +283,17 @@ function codeOf(xml: string, span: ElementSpan): Section | undefined {
   return { start, code: xml.slice(start, end).replaceAll(SPLIT, ' '.repeat(SPLIT.length)) }
 }
 
-const indentBefore = (xml: string, { start }: ElementSpan) => /[ \t]*$/.exec(xml.slice(0, start))![0]
+const indentBefore = (xml: string, { start }: ElementSpan) =>
+  /[ \t]*$/.exec(xml.slice(xml.lastIndexOf('\n', start) + 1, start))![0]
 
-const NOTHING = { prefix: '', from: 0, length: 0, suffix: '' }
+const NOTHING = { prefix: '', moved: [], suffix: '' }
+
+/** Replaces the ranges by spaces, because "&" and "<" in code aren't XML. */
+function withoutText(xml: string, ranges: readonly TextRange[]): string {
+  let text = ''
+  for (const { start, end } of ranges) text += xml.slice(text.length, start) + ' '.repeat(end - start)
+  return text + xml.slice(text.length)
+}
 
 /** While it is edited, the text need not be well-formed. */
 function scanIfWellFormed(xml: string): ElementSpan | undefined {
@@ -192,79 +309,43 @@ const childOf = (parent: ElementSpan | undefined, name: string) =>
   parent?.children.find(({ tag }) => tag === name)
 
 /** Returns the range to remove: the method with the white space above it. */
-function gapLeftBy(code: string, from: number, to: number, shift: number) {
+function gapLeftBy({ start, code, isMarkup }: Section, { from, to }: FoundMethod): TextRange {
   const before = /\s*$/.exec(code.slice(0, from))![0]
-  // At the start of a section, the white space below it goes instead.
-  if (before.length === from)
-    return { start: shift + from, end: shift + to + /^\s*/.exec(code.slice(to))![0].length }
+  // At the start of a CDATA section, the white space below it goes instead.
+  if (before.length === from && !isMarkup)
+    return { start: start + from, end: start + to + /^\s*/.exec(code.slice(to))![0].length }
   // What follows on the same line must not become part of a comment above.
   const keptBefore = /^[ \t]*\r?\n/.test(code.slice(to)) ? 0 : before.indexOf('\n') + 1
-  return { start: shift + from - before.length + keptBefore, end: shift + to }
-}
-
-/** Returns the methods in and below the class that are free of syntax errors, in source order. */
-function findMethods(code: string): FoundMethod[] {
-  const tree = parseXpp(code)
-  const [type] = tree.root.childrenOfType('class_declaration', 'interface_declaration')
-  const body = type?.child('class_body')
-  if (!body) return []
-  const inClass = body.childrenOfType('method_declaration')
-  const methods = [...inClass, ...tree.root.childrenOfType('method_declaration')]
-  const isWithin = (node: XppNode, method: XppNode) =>
-    method.startOffset <= node.startOffset && node.endOffset <= method.endOffset
-  const errors = [...tree.errors()]
-  // With an error elsewhere, it isn't certain where the methods begin and end.
-  if (errors.some((error) => !methods.some((method) => isWithin(error, method)))) return []
-  if (/^\s*#(?:if|endif)/im.test(code)) return []
-  return methods.flatMap((method) => {
-    const name = method.field('name')
-    if (!name || name.isMissing || errors.some((error) => isWithin(error, method))) return []
-    // "super();" is a call, which was typed outside of its method.
-    if (!method.field('body') && name.startOffset === method.startOffset) return []
-    return { name: name.text, ...withComments(code, inClass.includes(method) ? body : tree.root, method) }
-  })
-}
-
-/** The comments directly above the method belong to it, and one behind it on its last line. */
-function withComments(code: string, parent: XppNode, method: XppNode): { from: number; to: number } {
-  let from = method.startOffset
-  let to = method.endOffset
-  const comments = parent.childrenOfType('comment')
-  for (const { startOffset, endOffset } of comments.toReversed()) {
-    if (endOffset > from) continue
-    const isOwnLine = /(?:^|\n)[ \t]*$/.test(code.slice(0, startOffset))
-    if (!isOwnLine || !/^[ \t]*\r?\n?[ \t]*$/.test(code.slice(endOffset, from))) break
-    from = startOffset
-  }
-  for (const { startOffset, endOffset } of comments)
-    if (startOffset >= to && /^[ \t]*$/.test(code.slice(to, startOffset))) to = endOffset
-  return { from, to }
+  return { start: start + from - before.length + keptBefore, end: start + to }
 }
 
 function apply(xml: string, edits: Edit[]) {
   let text = ''
   let end = 0
-  /** The ranges of the old text that are kept, with their places in the new one. */
-  const kept: { from: number; length: number; to: number }[] = []
-  const keep = (from: number, length: number) => {
-    kept.push({ from, length, to: text.length })
-    text += xml.slice(from, from + length)
+  /** The ranges of the old text that are moved, and those that stay, with their places in the new one. */
+  const moved: (MovedText & { to: number })[] = []
+  const kept: typeof moved = []
+  const add = (range: MovedText, ranges: typeof moved) => {
+    text += range.indent
+    ranges.push({ ...range, to: text.length })
+    text += xml.slice(range.start + range.skipped, range.end)
   }
   for (const edit of edits) {
-    keep(end, edit.start - end)
+    add({ start: end, end: edit.start, ...UNCHANGED }, kept)
     text += edit.prefix
-    if (edit.length > 0) keep(edit.from, edit.length)
+    for (const range of edit.moved) add(range, moved)
     text += edit.suffix
     end = edit.end
   }
-  keep(end, xml.length - end)
+  add({ start: end, end: xml.length, ...UNCHANGED }, kept)
   return {
     xml: text,
     newOffset(offset: number) {
-      // A method's own range comes before the text that ends or starts where it was.
-      const moved = kept.filter(({ from, length }) => from <= offset && offset <= from + length).at(-1)
-      const before = moved ?? kept.filter(({ from }) => from <= offset).at(-1)!
-      return before.to + Math.min(offset - before.from, before.length)
+      const isIn = ({ start, end }: TextRange) => start <= offset && offset <= end
+      // Where a method was, its own range comes before the text around it.
+      const range = moved.find(isIn) ?? kept.findLast(isIn) ?? kept.findLast(({ start }) => start <= offset)!
+      const before = Math.min(offset, range.end) - range.start - range.skipped
+      return range.to + Math.max(0, before)
     },
   }
 }

@@ -215,6 +215,36 @@ test('Save moves typed methods to <Methods>, except after Undo until they are ed
   expect(await saveAfter('type', ' ')).toMatch(/class X\n\{\n\}.*void run\( {2}\) \{ \}/s)
 })
 
+test('Save gives methods that were renamed here their new <Name>, also after Undo, but no others', async () => {
+  await page.evaluate(() => {
+    const method = (name: string, declared: string) =>
+      `\n<Method><Name>${name}</Name><Source><![CDATA[void ${declared}() { }]]></Source></Method>`
+    const xml = (...methods: string[]) =>
+      `<AxClass><SourceCode><Methods>${methods.join('')}\n</Methods></SourceCode></AxClass>`
+    groups.openInActiveGroup('file:///X.xml', 'X.xml', xml(method('a', 'a')), 'xml')
+    // Another program adds methods.
+    disk['X.xml'] = xml(method('a', 'a'), method('b', 'bb'), method('c', 'cc'))
+    window.dispatchEvent(new Event('focus'))
+  })
+  await page.waitForFunction(() => groups.activeEditor().getValue().includes('cc'))
+  const names = async () => {
+    await choose('file.onMenuSave')
+    await page.waitForFunction(() => !document.title.startsWith('●'))
+    return Array.from((await files())['X.xml']!.matchAll(/<Name>(\w+)/g), ([, name]) => name)
+  }
+  for (const lineNumber of [2, 4]) {
+    await page.evaluate((lineNumber) => {
+      const editor = groups.activeEditor()
+      const column = editor.getModel()!.getLineContent(lineNumber).indexOf('()') + 1
+      editor.setPosition({ lineNumber, column })
+    }, lineNumber)
+    await run('type', '1')
+  }
+  expect(await names()).toEqual(['a1', 'b', 'cc1'])
+  await run('undo')
+  expect(await names()).toEqual(['a1', 'b', 'cc1'])
+})
+
 test('each cursor stays in a method that Save All moves, also behind another tab, and in Undo and Redo', async () => {
   await page.evaluate(() => {
     const old =

@@ -7,26 +7,35 @@ import type { EditorGroups } from '../editor/editor-groups'
 import type { TextModel } from '../editor/editor-types'
 import { type DocumentView, selectionsOf, withSelections } from '../editor/hidden-views'
 import type { Documents } from './documents'
+import { changedRanges, trackEditedText } from './edited-text'
 import { replaceText } from './replace-text'
 
 /**
- * Returns a function that gives methods typed into an element's `<Declaration>`, or below another method, a `<Method>`
- * of their own, in one undoable step. It is called before a save that the user asks for, and changes only documents
- * that were edited in this window.
+ * Returns a function that gives methods typed into an element's `<Declaration>`, between its elements, or below another
+ * method, a `<Method>` of their own, and methods that were renamed in their code that `<Name>`, in one undoable step. It
+ * is called before a save that the user asks for, and changes only documents that were edited in this window.
  */
-export function createMethodMover(documents: Documents, editorGroups: EditorGroups) {
+export function createMethodMover(monaco: typeof Monaco, documents: Documents, editorGroups: EditorGroups) {
   const edited = new WeakSet<TextModel>()
   /** The code as it was before the last move. If Undo has restored it, it stays until it is edited. */
   const movedFrom = new WeakMap<TextModel, string>()
+  /** The version of each document that has nothing to change. */
+  const checked = new WeakMap<TextModel, number>()
+  const editedRanges = trackEditedText(monaco, documents)
   documents.onDidEdit((model) => void edited.add(model))
 
   return async function moveTypedMethods(model: TextModel): Promise<void> {
-    if (!edited.has(model) || model.getLanguageId() !== 'xml' || !findCode(model)) return
+    if (!edited.has(model) || model.getLanguageId() !== 'xml') return
+    if (checked.get(model) === model.getVersionId()) return
     const { moveMethods } = await import('@tarn-forge/xml-metadata/move-methods')
-    const code = !model.isDisposed() && findCode(model)
-    const moved = code && moveMethods(model.getValue())
-    if (!moved) return
-    movedFrom.set(model, code)
+    if (model.isDisposed()) return
+    const xml = model.getValue()
+    const code = codeWithExtraMethods(xml)
+    const onlyNames = code === movedFrom.get(model)
+    const moved = moveMethods(xml, { edited: editedRanges(model), onlyNames })
+    if (!moved) return void checked.set(model, model.getVersionId())
+    // What could not be moved may be movable after another edit.
+    if (code !== null && code !== codeWithExtraMethods(moved.xml)) movedFrom.set(model, code)
 
     const lines = new LineStarts(moved.xml)
     const newPosition = (position: { lineNumber: number; column: number }) => {
@@ -56,11 +65,6 @@ export function createMethodMover(documents: Documents, editorGroups: EditorGrou
     })
   }
 
-  function findCode(model: TextModel) {
-    const code = codeWithExtraMethods(model.getValue())
-    return code !== movedFrom.get(model) && code
-  }
-
   /** Returns how the groups show the document, or last showed it. The active one comes first. */
   function viewsOf(model: TextModel): GroupView[] {
     const active = editorGroups.activeGroup()
@@ -76,14 +80,7 @@ type GroupView = [group: EditorGroup, view: DocumentView]
 
 /** Restores the views without focus whose cursor was in text that was removed from one place and inserted in another. */
 function restoreViews(model: TextModel, views: GroupView[], changes: Monaco.editor.IModelContentChange[]) {
-  let shift = 0
-  const changed = changes
-    .toSorted((a, b) => a.rangeOffset - b.rangeOffset)
-    .map(({ rangeOffset, rangeLength, text }) => {
-      const start = rangeOffset + shift
-      shift += text.length - rangeLength
-      return { start, end: start + text.length }
-    })
+  const changed = changedRanges(changes)
   for (const [group, view] of views) {
     const cursor = group.editor.hasTextFocus() ? undefined : group.viewOf(model)?.cursorState[0]?.position
     const offset = cursor ? model.getOffsetAt(cursor) : -1

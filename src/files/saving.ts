@@ -72,7 +72,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
   const unsavedWorkSources: (() => UnsavedWork[])[] = []
   const consent = createWriteConsent()
   monaco.editor.onWillDisposeModel(({ uri }) => consent.forget(uri.toString()))
-  const moveTypedMethods = createMethodMover(documents, editorGroups)
+  const moveTypedMethods = createMethodMover(monaco, documents, editorGroups)
   const labelOf = ({ uri }: TextModel) => editorGroups.labelOf(uri.toString())
   const saveOne = (model: TextModel, options: SaveOptions, mayAsk = true) =>
     hasFile(model) ? saveFile(model, options, mayAsk) : saveAs(model)
