@@ -17,7 +17,8 @@ export function createHiddenViews() {
       const hidden = views.get(model)
       if (!hidden) return null
       const selections = selectionsOf(hidden.view).map((selection, index) => {
-        const range = model.getDecorationRange(hidden.ids[index]!)!
+        // A model whose whole value was set has lost its decorations.
+        const range = model.getDecorationRange(hidden.ids[index]!) ?? selection
         // Text that was inserted at a cursor is not selected.
         return Selection.fromRange(
           selection.isEmpty() ? range.collapseToEnd() : range,
