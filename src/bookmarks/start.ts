@@ -29,7 +29,7 @@ export function startBookmarks({
   const reveal = (uri: string, line: number, takesFocus: boolean) =>
     opener.openLocation(uri, line, 1, takesFocus)
   const toggleAtCursor = (number: number | null) => {
-    const editor = editorGroups.activeEditor()
+    const editor = editorGroups.focusedEditor()
     const [model, position] = [editor.getModel(), editor.getPosition()]
     if (model && position) tracker.toggle(model, position.lineNumber, number)
   }

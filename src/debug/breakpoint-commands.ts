@@ -46,7 +46,7 @@ export function installBreakpointCommands(
 
   function atCursor(run: (model: TextModel, line: number) => void) {
     return () => {
-      const editor = editorGroups.activeEditor()
+      const editor = editorGroups.focusedEditor()
       const [model, position] = [editor.getModel(), editor.getPosition()]
       if (model && position) run(model, position.lineNumber)
     }

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import type * as focusedView from '../commands/focused-view'
+import type * as filePreviews from '../language/file-previews'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
 import type * as editMenu from './edit-menu'
 
 declare const { installEditMenu }: typeof editMenu
 declare const { handleWhileFocused }: typeof focusedView
+declare const { provideFilePreviews }: typeof filePreviews
 
-const page = await openWorkbenchWith('editor/edit-menu', 'commands/focused-view')
+const page = await openWorkbenchWith('editor/edit-menu', 'commands/focused-view', 'language/file-previews')
 await page.evaluate(() => {
   installEditMenu(workbench.menus, workbench.editorGroups)
   document.getElementById('titlebar')!.innerHTML = '<button id="title">Edit</button>'
@@ -52,6 +54,33 @@ test.each([
   const after = await texts()
   const changed = (['editor', 'field'] as const).filter((key) => before[key] !== after[key])
   expect(changed).toEqual(expected ? [expected] : [])
+})
+
+test('with the focus in a preview or its list, no open document changes', async () => {
+  await page.evaluate(() => {
+    const { monaco, editorGroups } = workbench
+    provideFilePreviews(monaco, { readFile: () => Promise.reject(new Error()), isOpen: () => true })
+    const uri = monaco.Uri.parse('file:///shown.xpp')
+    const provideDefinition = () => ({ uri, range: new monaco.Range(1, 1, 1, 2) })
+    monaco.languages.registerDefinitionProvider('xpp', { provideDefinition })
+    for (const name of ['shown', 'behind']) {
+      editorGroups.openInActiveGroup(`file:///${name}.xpp`, name, name, 'xpp')
+      editorGroups.activeEditor().trigger('keyboard', 'type', { text: 'typed' })
+    }
+    editorGroups.runAction('editor.action.peekDefinition')
+  })
+  await page.waitForSelector('.preview .view-line ::-p-text(shown)')
+  for (const selector of ['.preview .native-edit-context', '.ref-tree .monaco-list']) {
+    await page.focus(selector)
+    await page.keyboard.type('x')
+    const result = await page.evaluate(() => {
+      for (const row of ['undo', 'cut', 'toggle-line-comment']) push('onMenuCommand', `menu:edit-${row}`, [])
+      const { editorGroups, monaco } = workbench
+      const texts = monaco.editor.getModels().map((model) => model.getValue())
+      return [editorGroups.focusedEditor().getModel()!.uri.path, ...texts]
+    })
+    expect(result).toEqual(['/shown.xpp', expect.any(String), 'typedshown', 'typedbehind'])
+  }
 })
 
 test('an editor behind a maximized panel is left alone', async () => {

@@ -55,7 +55,8 @@ export function installEditMenu(menus: Menus, editors: Editors): void {
  */
 function isEditorMeant(editors: Editors): boolean {
   const focused = document.activeElement ?? document.body
-  if (isTextField(focused)) return false
+  // The list of a references preview has no text to edit.
+  if (isTextField(focused) || focused.closest('.ref-tree')) return false
   if (focused.closest('.monaco-editor')) return true
   // A dialog whose focused control was disabled or removed leaves the focus on <body>.
   const isInDialog = focused === document.body && document.querySelector('[aria-modal="true"]')

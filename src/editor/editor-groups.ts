@@ -14,7 +14,13 @@ import { createOpenDocuments } from './open-documents'
 export interface EditorGroups {
   groups(): EditorGroup[]
   activeGroup(): EditorGroup
+  /** Shows the document of the active tab. */
   activeEditor(): CodeEditor
+  /**
+   * The editor on whose text or lines a command acts: the one that has the focus, which can be a read-only preview inside
+   * another editor, else the active one.
+   */
+  focusedEditor(): Monaco.editor.ICodeEditor
   /** Whether the focus is in the text of an editor. */
   hasFocus(): boolean
   /**
@@ -22,7 +28,7 @@ export interface EditorGroups {
    * typed meanwhile. Call this in the handler of the user's key or click.
    */
   focusAfter(open: () => Promise<boolean>): Promise<boolean>
-  /** Focuses the active editor and runs one of its actions. */
+  /** Focuses `focusedEditor` and runs one of its actions. */
   runAction(actionId: string): void
   /** Calls `setUp` for the editor of every group, now and whenever a group is created. */
   forEachEditor(setUp: (editor: CodeEditor) => void): void
@@ -102,6 +108,11 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     groups: () => [...groups],
     activeGroup: () => active,
     activeEditor: () => active.editor,
+    focusedEditor() {
+      // The focus can also be in the list beside the preview.
+      const preview = document.activeElement?.closest('.peekview-widget')?.querySelector('.monaco-editor')
+      return monaco.editor.getEditors().find((editor) => editor.getDomNode() === preview) ?? active.editor
+    },
     hasFocus: () => groups.some(({ editor }) => editor.hasTextFocus()),
     async focusAfter(open) {
       const claim = claimFocus()
@@ -121,8 +132,12 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       }
     },
     runAction(actionId) {
-      active.editor.focus()
-      active.editor.trigger('workbench', actionId, null)
+      const focused = editorGroups.focusedEditor()
+      // A preview lacks the actions that were added to the editors of the groups.
+      const isMissing = active.editor.getAction(actionId) && !focused.getAction(actionId)
+      const editor = isMissing ? active.editor : focused
+      editor.focus()
+      editor.trigger('workbench', actionId, null)
     },
     forEachEditor(setUp) {
       for (const { editor } of groups) setUp(editor)

@@ -63,14 +63,14 @@ export function initFileCommands(host: FileCommandsHost): void {
     return size > 0 && (size === 1 ? 'the open tab' : `${size} open tabs`)
   })
 
-  const saveActive = forActiveModel(saving.save)
+  const saveFocused = forFocusedDocument(saving.save)
   bridge.file.onMenuSave(() => {
-    if (!runInFocusedView('menu:save')) saveActive()
+    if (!runInFocusedView('menu:save')) saveFocused()
   })
   bridge.file.onMenuSaveAll(withErrorReport(saving.saveAll))
   keyChords.on(menuKey('menu:save-all')!, withErrorReport(saving.saveAll), SAVE_ALL_CHORD_TIMEOUT_MS)
-  bridge.files.onMenuSaveAs(forActiveModel(saving.saveAs))
-  bridge.files.onMenuRevert(forActiveModel(revertFile))
+  bridge.files.onMenuSaveAs(forFocusedDocument(saving.saveAs))
+  bridge.files.onMenuRevert(forFocusedDocument(revertFile))
   bridge.files.onMenuNewTextFile(newTextFile)
   bridge.files.onMenuNewFile(withErrorReport(() => editorGroups.focusAfter(newFile)))
   bridge.files.onMenuOpenFile(withErrorReport(() => editorGroups.focusAfter(openFile)))
@@ -169,10 +169,11 @@ export function initFileCommands(host: FileCommandsHost): void {
     documents.acceptDiskChange(model, rename)
   }
 
-  function forActiveModel(run: (model: TextModel) => Promise<unknown>) {
+  /** A preview can show a file that isn't open, which has nothing to save. */
+  function forFocusedDocument(run: (model: TextModel) => Promise<unknown>) {
     return withErrorReport(async () => {
-      const model = editorGroups.activeEditor().getModel()
-      if (model) await run(model)
+      const model = editorGroups.focusedEditor().getModel()
+      if (model && documents.all().includes(model)) await run(model)
     })
   }
 

@@ -19,8 +19,6 @@ interface FilePreviewHost {
 export function provideFilePreviews({ editor }: typeof Monaco, host: FilePreviewHost): void {
   /** The models created for previews, with their reference counts. */
   const previews = new Map<TextModel, number>()
-  const isPreview = (model: TextModel | null) =>
-    model !== null && previews.has(model) && !host.isOpen(model.uri.toString())
 
   StandaloneServices.get(ITextModelService).createModelReference = async (resource) => {
     const textEditorModel = editor.getModel(resource) ?? (await readPreview(resource).catch(() => null))
@@ -46,7 +44,7 @@ export function provideFilePreviews({ editor }: typeof Monaco, host: FilePreview
       previews.set(model, refCount)
       return
     }
-    if (isPreview(model)) model.dispose()
+    if (!host.isOpen(model.uri.toString())) model.dispose()
     previews.delete(model)
   }
 
@@ -59,12 +57,13 @@ export function provideFilePreviews({ editor }: typeof Monaco, host: FilePreview
   const wholePath = labels.getUriLabel.bind(labels)
   labels.getUriLabel = (resource) => elementFolderLabel(resource.path) ?? wholePath(resource)
 
-  // Previews are read-only because their edits would never be saved.
+  // Previews are read-only: edits of a file that isn't open would never be saved, and Undo and Save would have to choose
+  // between the preview and the document around it. An editor that is being created doesn't accept options yet.
   editor.onDidCreateEditor((created) => {
     created.onDidChangeModel(() => {
-      const readOnly = isPreview(created.getModel())
-      if (created.getOption(editor.EditorOption.readOnly) === readOnly) return
-      created.updateOptions({ readOnly, readOnlyMessage: { value: 'Open the file to edit it' } })
+      const isPreview = created.getContainerDomNode().closest('.monaco-editor') !== null
+      if (isPreview && !created.getOption(editor.EditorOption.readOnly))
+        created.updateOptions({ readOnly: true, readOnlyMessage: { value: 'Open the file to edit it' } })
     })
   })
 }

@@ -36,7 +36,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
   updateOnlyChangedLenses(monaco)
   registerCodeLens(monaco, languageDocuments, {
     showReferences(name, { line, character }) {
-      const editor = editorGroups.activeEditor()
+      const editor = editorGroups.focusedEditor()
       const position = { lineNumber: line + 1, column: character + 1 }
       const separators = editor.getOption(monaco.editor.EditorOption.wordSeparators)
       // Edits made since the lens was computed may have moved the name.

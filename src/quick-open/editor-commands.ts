@@ -5,12 +5,12 @@ import type { EditorGroups } from '../editor/editor-groups'
 
 export const PALETTE_TITLE = 'Command Palette'
 
-/** Returns the actions that the active editor supports now, except those that are also registered as commands. */
+/** Returns the actions that the focused editor supports now, except those that are also registered as commands. */
 export function listEditorCommands(
-  editorGroups: Pick<EditorGroups, 'activeEditor' | 'runAction'>,
+  editorGroups: Pick<EditorGroups, 'focusedEditor' | 'runAction'>,
   registered: readonly CommandSpec[],
 ): CommandSpec[] {
-  const editor = editorGroups.activeEditor()
+  const editor = editorGroups.focusedEditor()
   if (!editor.getModel()) return []
   const keybindings = StandaloneServices.get(IKeybindingService)
   const known = new Set([PALETTE_TITLE, ...registered.map(({ title }) => withoutPrefix(title))])
