@@ -3,7 +3,7 @@ import { listen } from '../dom/listen'
 
 /**
  * Two-key shortcuts that begin with Ctrl+K. The code editor has its own Ctrl+K chords, so the intercepted Ctrl+K
- * is replayed to it when the second key matches none of the page's chords.
+ * is replayed to it when the second key completes one of those.
  */
 export interface KeyChords {
   /** Registers a chord such as "Ctrl+K Ctrl+S". The second key must follow within `timeoutMs`. */
@@ -18,12 +18,15 @@ interface Chord {
 
 const FIRST_KEY = 'Ctrl+K'
 const DEFAULT_TIMEOUT_MS = 800
+/** The code editor's own limit. */
+const EDITOR_TIMEOUT_MS = 5000
 
-export function createKeyChords(): KeyChords {
+/** `endsEditorChord` returns whether the code editor has a chord that Ctrl+K and this key make. */
+export function createKeyChords(endsEditorChord: (secondKey: KeyboardEvent) => boolean): KeyChords {
   const chords: Chord[] = []
   /** The Ctrl+K event that is waiting for a second key. */
   let pending: KeyboardEvent | undefined
-  /** The Ctrl+K event to replay, set while a second key that matched no chord is being dispatched. */
+  /** The Ctrl+K event to replay, set while the second key of an editor's chord is being dispatched. */
   let toReplay: KeyboardEvent | undefined
   let isReplaying = false
   /** Whether the last key press belongs to a chord. Its auto-repeat events are then swallowed too. */
@@ -44,7 +47,8 @@ export function createKeyChords(): KeyChords {
           ({ secondKey, timeoutMs }) => elapsed <= timeoutMs && matchesChord(event, secondKey),
         )
         isChordKey = chord !== undefined || matchesChord(event, FIRST_KEY)
-        toReplay = isChordKey || elapsed > DEFAULT_TIMEOUT_MS ? undefined : pending
+        const isForEditor = !isChordKey && elapsed <= EDITOR_TIMEOUT_MS && endsEditorChord(event)
+        toReplay = isForEditor ? pending : undefined
         pending = isChordKey && !chord ? event : undefined
       }
       if (!isChordKey) return
@@ -55,15 +59,17 @@ export function createKeyChords(): KeyChords {
     true,
   )
 
+  // As in the editor, keys pressed after the user comes back from another window begin anew.
+  listen(window, 'blur', () => (pending = undefined))
+
   // Listening on the document skips the keys that the page's other shortcuts consume on the window.
   listen(
     document,
     'keydown',
-    ({ target, ctrlKey, metaKey }) => {
+    ({ target }) => {
       const firstKeyEvent = toReplay
       toReplay = undefined
-      // A second key without Ctrl is ordinary typing.
-      if (!firstKeyEvent || !(ctrlKey || metaKey)) return
+      if (!firstKeyEvent) return
       isReplaying = true
       target?.dispatchEvent(new KeyboardEvent('keydown', firstKeyEvent))
       isReplaying = false

@@ -16,7 +16,7 @@ await page.evaluate(() => {
   window.keyTime = 0
   const stamp = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: keyTime })
   window.addEventListener('keydown', stamp, true)
-  const chords = createKeyChords()
+  const chords = createKeyChords(({ key }) => key === 'c')
   installZenModeKeys(chords)
   chords.on('Ctrl+K Ctrl+S', () => received.push('chord'))
   window.addEventListener('keydown', (event) => event.key === 'p' && event.stopPropagation(), true)
@@ -24,9 +24,12 @@ await page.evaluate(() => {
 })
 beforeEach(() => page.evaluate(() => void (window.received = [])))
 
+/** Just too long for the page's chords, and for those of the code editor. */
+const PAUSES: Record<string, number> = { pause: 850, 'long-pause': 5050 }
+
 async function press(keys: string) {
   for (const key of keys.split(' ')) {
-    if (key.startsWith('pause')) await page.evaluate(() => void (keyTime += 850))
+    if (key in PAUSES) await page.evaluate((pause) => void (keyTime += pause), PAUSES[key]!)
     else if (key.startsWith('hold:')) {
       await page.keyboard.down('Control')
       for (let time = 0; time < 4; time++) await page.keyboard.down(key.slice(5) as 's')
@@ -48,9 +51,11 @@ test.each([
   ['Ctrl+k Ctrl+s', false, ['Control', 'Control', 'chord']],
   // Auto-repeat of a held chord key is swallowed.
   ['Ctrl+k hold:s', false, ['Control', 'Control', 'chord']],
-  // No chord of the page matches, so the code editor gets both keys.
+  // The code editor gets both keys of its own chords, and waits longer for the second.
   ['Ctrl+k Ctrl+c', false, ['Control', 'Control', 'k', 'c']],
-  ['Ctrl+k pause Ctrl+c', false, ['Control', 'Control', 'c']],
+  ['Ctrl+k pause Ctrl+c', false, ['Control', 'Control', 'k', 'c']],
+  ['Ctrl+k long-pause Ctrl+c', false, ['Control', 'Control', 'c']],
+  ['Ctrl+k pause Ctrl+s', false, ['Control', 'Control', 's']],
   // Another shortcut of the page consumes the second key.
   ['Ctrl+k Ctrl+p Ctrl+c', false, ['Control', 'Control', 'Control', 'c']],
 ])('after %s zen mode is %s', async (keys, isOn, expectedKeys) => {

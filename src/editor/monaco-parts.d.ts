@@ -30,8 +30,13 @@ declare module 'monaco-editor/editor/standalone/browser/standaloneServices.js' {
 declare module 'monaco-editor/platform/keybinding/common/keybinding.js' {
   import type { ServiceId } from 'monaco-editor/editor/common/services/resolverService.js'
 
+  interface ResolvedKeybinding {
+    /** For example "Ctrl+K Ctrl+C". */
+    getLabel(): string | null
+  }
   export const IKeybindingService: ServiceId<{
-    lookupKeybinding(commandId: string): { getLabel(): string | null } | undefined
+    lookupKeybinding(commandId: string): ResolvedKeybinding | undefined
+    getKeybindings(): readonly { resolvedKeybinding?: ResolvedKeybinding }[]
   }>
 }
 

@@ -6,6 +6,7 @@ import { disableShortcutsInDialogs } from '../commands/dialog-shortcuts'
 import { createKeyChords } from '../commands/key-chords'
 import { createMenus } from '../commands/menus'
 import * as monaco from '../editor/code-editor'
+import { endsEditorChord } from '../editor/editor-chords'
 import type { EditorGroup } from '../editor/editor-group'
 import { createEditorGroups } from '../editor/editor-groups'
 import { trackMovedLines } from '../editor/moved-lines'
@@ -34,7 +35,7 @@ export function createWorkbench(): Workbench {
   const layout = createWorkbenchLayout()
   const sideBar = createSideBar(layout)
   const statusBar = createStatusBar(monaco)
-  const keyChords = createKeyChords()
+  const keyChords = createKeyChords(endsEditorChord)
   const editorGroups = createEditorGroups(layout.center, monaco)
   const showEditorsForTabs = ({ tabs }: EditorGroup) => tabs.onActivate(layout.showEditors)
   editorGroups.groups().forEach(showEditorsForTabs)
