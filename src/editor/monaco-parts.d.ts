@@ -164,3 +164,21 @@ declare module 'monaco-editor/editor/browser/editorExtensions.js' {
   /** The actions that every editor has. */
   export const EditorExtensionsRegistry: { getEditorActions(): Iterable<EditorAction> }
 }
+
+declare module 'monaco-editor/editor/contrib/message/browser/messageController.js' {
+  import type { editor, IPosition } from 'monaco-editor/editor.js'
+
+  export const MessageController: {
+    get(
+      editor: editor.ICodeEditor,
+    ): { showMessage(message: string, position: IPosition): void; closeMessage(): void } | null
+  }
+}
+
+declare module 'monaco-editor/editor/browser/config/tabFocus.js' {
+  /** Whether Tab moves the focus out of the editors. */
+  export const TabFocus: {
+    getTabFocusMode(): boolean
+    onDidChangeTabFocus(listener: (movesFocus: boolean) => void): void
+  }
+}

@@ -6,6 +6,7 @@ import type { Workbench } from '../workbench/workbench'
 import { indentLikeSurroundingCode } from './code-indentation'
 import { installEditMenu } from './edit-menu'
 import { applyEditorAppearance } from './editor-appearance'
+import { explainTabFocus } from './explain-tab-focus'
 import { tokenizeEditsAtOnce, tokenizeVisibleLinesAtOnce } from './tokenize-at-once'
 
 export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
@@ -21,6 +22,7 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
     { keybinding: altR, command: '-toggleFindRegex' },
     { keybinding: altR, command: 'toggleFindRegex', when: 'editorFocus && !editorTextFocus' },
   ])
+  explainTabFocus(monaco, editorGroups)
   installEditMenu(menus, editorGroups)
   followOpenFolders(editorGroups.setOpenFolders)
   bridge.layout.onSplitEditor(editorGroups.splitRight)
