@@ -9,6 +9,9 @@ import { applyEditorAppearance } from './editor-appearance'
 import { explainTabFocus } from './explain-tab-focus'
 import { tokenizeEditsAtOnce, tokenizeVisibleLinesAtOnce } from './tokenize-at-once'
 
+/** What takes the focus for a while. */
+const OVERLAYS = '[role="dialog"], [role="menu"], .focus-claim'
+
 export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
   editorGroups.forEachEditor((editor) => {
     applyEditorAppearance(monaco, editor)
@@ -39,7 +42,14 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
   // Hiding the focused view drops the focus to <body>; move it to the editor instead.
   listen(document, 'focusout', ({ target, relatedTarget }) => {
     // With a related target, the focus is on its way to that element.
-    const isHidden = !relatedTarget && target instanceof Element && !target.checkVisibility()
-    if (isHidden && document.activeElement === document.body) editorGroups.activeEditor().focus()
+    if (relatedTarget || !(target instanceof Element)) return
+    if (!target.checkVisibility()) return focusEditorIfLost()
+    // The event precedes the removal of an overlay, which then returns the focus, unless what had it is gone, too.
+    const overlay = target.closest(OVERLAYS)
+    queueMicrotask(() => overlay?.isConnected === false && focusEditorIfLost())
   })
+
+  function focusEditorIfLost() {
+    if (document.activeElement === document.body) editorGroups.activeEditor().focus()
+  }
 }

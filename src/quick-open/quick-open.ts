@@ -85,7 +85,9 @@ export function installQuickOpen(host: QuickOpenHost): { showPalette(): void } {
   }
 
   function openBox() {
-    const opener = document.activeElement
+    const focused = document.activeElement
+    // The editor's own box, such as that of Go to Line, closes without the focus, but not at once.
+    const opener = focused?.closest('.quick-input-widget') ? null : focused
     const editorCommands = host.listEditorCommands()
     const latest = createLatest()
     const debounce = createDebounce(search, QUICK_OPEN_DEBOUNCE_MS)
