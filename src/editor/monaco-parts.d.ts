@@ -182,3 +182,12 @@ declare module 'monaco-editor/editor/browser/config/tabFocus.js' {
     onDidChangeTabFocus(listener: (movesFocus: boolean) => void): void
   }
 }
+
+declare module 'monaco-editor/editor/contrib/gotoError/browser/gotoError.js' {
+  import type { editor } from 'monaco-editor/editor.js'
+
+  /** Shows the box with the message of a problem. */
+  export const MarkerController: {
+    get(editor: editor.ICodeEditor): { close(focusEditor: boolean): void } | null
+  }
+}

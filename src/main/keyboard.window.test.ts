@@ -32,6 +32,10 @@ test('files, symbols, problems, bookmarks and the cheat sheet are reachable by k
 
   await press('F8')
   await waitForText('#status-position', 'Ln 13')
+  await press('Alt+F8')
+  await page.waitForSelector('.marker-widget')
+  await press('F8')
+  await page.waitForSelector('.marker-widget', { hidden: true })
   await press('Escape', 'Ctrl+k', 'Ctrl+k')
   expect(await page.$eval('.bookmark-line', ({ textContent }) => textContent)).toBe('Ln 13')
 
@@ -58,5 +62,17 @@ test('files, symbols, problems, bookmarks and the cheat sheet are reachable by k
   await press('Ctrl+End', 'Shift+Home', 'Ctrl+x', 'n', 'e', 'w', 'Ctrl+v')
   await page.waitForFunction(() =>
     document.querySelector('.view-lines')!.textContent.includes('new</AxClass>'),
+  )
+
+  await press('Ctrl+m')
+  await waitForText('.monaco-editor-overlaymessage', 'Press Ctrl+M in the editor')
+  await press('Ctrl+m')
+  await waitForText('.monaco-editor-overlaymessage', 'Tab indents again')
+  // The box of Go to Line can't get the focus back, because it closes without it.
+  await press('Ctrl+g')
+  await page.waitForSelector('.quick-input-widget :focus')
+  await press('Ctrl+p', 'Escape', 'o', 'k')
+  await page.waitForFunction(() =>
+    document.querySelector('.view-lines')!.textContent.includes('</AxClass>ok'),
   )
 })

@@ -1,6 +1,7 @@
 import { matchesChord } from '@tarn-forge/common/chord'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { MarkerController } from 'monaco-editor/editor/contrib/gotoError/browser/gotoError.js'
 import type * as Monaco from 'monaco-editor/editor.js'
 import { listen } from '../dom/listen'
 import type { TextModel } from '../editor/editor-types'
@@ -78,6 +79,8 @@ export function startProblems({
 
   async function openNext(step: 1 | -1) {
     flush()
+    // The box that Alt+F8 opens would stay at the former problem.
+    for (const { editor } of editorGroups.groups()) MarkerController.get(editor)?.close(false)
     await problems.openNext(step)
     // From there, Alt+F8 and the editor's own keys go on.
     showMessageAtCursor(editorGroups.activeEditor())
