@@ -70,8 +70,8 @@ export function limitSuggestionKeys({ editor, KeyCode, KeyMod }: typeof Monaco):
 
 /** New classes and macros are complete without being suggested. */
 const BEFORE_UNKNOWN_NAME = /#\w+\.$|\b(?:class|interface)\s+$/i
-/** Classes of the platform's kernel, which have no element file and so are never suggested. */
-const BUILT_IN_CLASSES = new Set(
+/** Types of the platform's kernel, which have no element file and so are never suggested. */
+const BUILT_IN_TYPES = new Set(
   `args array asciiio binary binaryio bindata clrinterop clrobject codeaccesspermission com comvariant comma7io commaio
   commatextio common connection containerclass dataentitydatasourceruntimecontext dataentityruntimecontext datetimeutil
   dictclass dictconfigurationkey dictenum dictfield dictfieldgroup dictindex dictlicensecode dictmap dictmethod
@@ -83,7 +83,10 @@ const BUILT_IN_CLASSES = new Set(
   recordsortedlist recordviewcache resultset runaspermission session set setenumerator setiterator
   sqlstatementexecutepermission sqlsystem statement struct textbuffer textio thread treenode treenodeiterator
   userconnection xapplication xargs xclassfactory xcompany xdataarea xglobal xinfo xmenufunction xppprepostargs xrecord
-  xreftypes xsession xsyslastvalue xuserinfo`.split(/\s+/),
+  xreftypes xsession xsyslastvalue xuserinfo
+  accessright accesstype classid concurrencymodel dataareaid exception extendedtypeid fetchmode fieldid indexid joinmode
+  menuitemtype rangestatus recid savedatapercompany sortorder tablegroup tableid tabletype timezone typeid types
+  utilelementtype`.split(/\s+/),
 )
 /** The many classes for the controls of a form and for the arguments of its events. */
 const BUILT_IN_CLASS = /^form(?:build)?\w*control$|eventargs$/
@@ -110,14 +113,15 @@ function replacesIncompleteWord(typed: TypedWord): boolean {
 
 const continuesWord = ({ word, names }: TypedWord) => names[0]!.startsWith(word)
 
-/** Whether the word is a known name, a keyword, a built-in class or a new name. */
+/** Whether the word is a known name, a keyword, a built-in type or a new name. */
 function isComplete({ before, word, names }: TypedWord): boolean {
   if (names.includes(word) || BEFORE_UNKNOWN_NAME.test(before) || BEFORE_DECLARED_NAME.test(before))
     return true
   if (/(?:\.|::)\s*$/.test(before)) return false
-  const [token] = tokenizeXppLine(word, new XppLineState()).tokens
+  // Some words are keywords only in a query, whose beginning can be on an earlier line.
+  const [token] = tokenizeXppLine(word, new XppLineState('code', 0)).tokens
   return (
-    BUILT_IN_CLASSES.has(word) ||
+    BUILT_IN_TYPES.has(word) ||
     BUILT_IN_CLASS.test(word) ||
     token?.scopes === 'keyword' ||
     token?.scopes === 'type'

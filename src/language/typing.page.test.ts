@@ -104,6 +104,8 @@ test.each([
 
 test.each([
   ['a built-in class', 'Query', ['SysQueryBuilder'], 'Query   '],
+  ['a built-in type that is no class', 'RecId', ['RefRecId'], 'RecId   '],
+  ['a word of a query', 'setting', ['SettingsGroup'], 'setting '],
   ['a known name', 'CustTable', ['CustTableCube', 'CustTable'], 'CustTable   '],
   ['a keyword', 'const', ['ConstantList'], 'const   '],
   ['the name of a new variable', 'str 60 cust', ['CustTable'], 'str 60 cust '],
