@@ -47,7 +47,12 @@ export function createKeyChords(endsEditorChord: (secondKey: KeyboardEvent) => b
           ({ secondKey, timeoutMs }) => elapsed <= timeoutMs && matchesChord(event, secondKey),
         )
         isChordKey = chord !== undefined || matchesChord(event, FIRST_KEY)
-        const isForEditor = !isChordKey && elapsed <= EDITOR_TIMEOUT_MS && endsEditorChord(event)
+        // The editor doesn't know of a first key that was pressed elsewhere, such as in a search field.
+        const isForEditor =
+          !isChordKey &&
+          elapsed <= EDITOR_TIMEOUT_MS &&
+          pending?.target === event.target &&
+          endsEditorChord(event)
         toReplay = isForEditor ? pending : undefined
         pending = isChordKey && !chord ? event : undefined
       }

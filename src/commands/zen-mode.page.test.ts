@@ -30,6 +30,8 @@ const PAUSES: Record<string, number> = { pause: 850, 'long-pause': 5050 }
 async function press(keys: string) {
   for (const key of keys.split(' ')) {
     if (key in PAUSES) await page.evaluate((pause) => void (keyTime += pause), PAUSES[key]!)
+    else if (key === 'other-field')
+      await page.evaluate(() => document.body.appendChild(document.createElement('input')).focus())
     else if (key.startsWith('hold:')) {
       await page.keyboard.down('Control')
       for (let time = 0; time < 4; time++) await page.keyboard.down(key.slice(5) as 's')
@@ -58,6 +60,7 @@ test.each([
   ['Ctrl+k pause Ctrl+s', false, ['Control', 'Control', 's']],
   // Another shortcut of the page consumes the second key.
   ['Ctrl+k Ctrl+p Ctrl+c', false, ['Control', 'Control', 'Control', 'c']],
+  ['Ctrl+k other-field Ctrl+c', false, ['Control', 'Control', 'c']],
 ])('after %s zen mode is %s', async (keys, isOn, expectedKeys) => {
   await press(keys)
   expect(await page.evaluate(() => [isZenMode(), received])).toEqual([isOn, expectedKeys])
