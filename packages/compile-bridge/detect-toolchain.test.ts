@@ -64,11 +64,10 @@ test("the store of a VM can be the one in its web.config, and isn't searched wit
   expect(detectToolchain({ root })).toMatchObject({ xppcPath: null, folders: { compiled: root } })
 })
 
-test('the tools of the root come first for UDE, and otherwise last', () => {
+test('the tools of a root that can be a cloned repository are the last resort', () => {
   const root = tempFolder({ 'bin/xppc.exe': '' })
   const reference = tempFolder({ 'bin/xppc.exe': '' })
   const find = (search: object) => detectToolchain({ root, ...search }).packagesPath
-  expect(find({ references: [reference] })).toBe(root)
-  expect(find({ references: [reference], vmDrives: [] })).toBe(reference)
-  expect(find({ vmDrives: [tempFolder()] })).toBe(root)
+  expect(find({ references: [tempFolder(), reference] })).toBe(reference)
+  expect(find({ references: [tempFolder()], vmDrives: [tempFolder()] })).toBe(root)
 })

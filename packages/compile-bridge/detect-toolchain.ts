@@ -10,10 +10,7 @@ export interface ToolchainSearch {
   root: string
   /** Further folders with packages, configured by the user or the platform. */
   references?: readonly string[]
-  /**
-   * The drives that may hold the package store of a development VM, such as "K:". Omit them for UDE, whose metadata
-   * comes with the tools. Elsewhere the root can be a cloned repository, so its own tools are the last resort.
-   */
+  /** The drives that may hold the package store of a development VM, such as "K:". UDE has none. */
   vmDrives?: readonly string[]
 }
 
@@ -21,15 +18,15 @@ const PACKAGE_TEMPLATE = join('CustomDeployablePackage', 'ImportISVLicense.zip')
 
 /**
  * Finds the platform's tools, which are in the `bin` folder of a package store: the metadata root itself, one of its
- * reference folders, or the store of the development VM. It starts no process and never throws.
+ * reference folders, or the store of the development VM. Unless the root is such a store, it can be a cloned repository,
+ * so its own tools are the last resort. It starts no process and never throws.
  */
-export function detectToolchain({ root, references = [], vmDrives }: ToolchainSearch): ToolchainInfo {
+export function detectToolchain({ root, references = [], vmDrives = [] }: ToolchainSearch): ToolchainInfo {
   const sources = resolve(root)
   const configured = [sources, ...references.map((folder) => resolve(folder))]
-  const isTrusted = !vmDrives || isStoreOfVm(sources, vmDrives)
   const tools =
-    firstToolsIn(isTrusted ? configured : configured.slice(1)) ??
-    firstToolsIn(vmStores(vmDrives ?? [])) ??
+    firstToolsIn(isStoreOfVm(sources, vmDrives) ? configured : configured.slice(1)) ??
+    firstToolsIn(vmStores(vmDrives)) ??
     firstToolsIn([sources])
 
   // The server of a VM loads its packages from the VM's store. Elsewhere, a package is compiled where its sources are.
