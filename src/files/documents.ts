@@ -47,6 +47,11 @@ export interface Documents {
    * the file has another text by now, and Undo can't return to this one.
    */
   transferState(model: TextModel, next: TextModel, isRewritten: boolean): void
+  /**
+   * Call this before an edit that the user hasn't made, because it leaves nothing to redo. Right after an Undo, it waits
+   * until the user has had time to press Redo. Returns whether it had to wait.
+   */
+  waitForRedo(model: TextModel): Promise<boolean>
   /** Runs `work` after the document's pending writes. Saves that start meanwhile wait for it. */
   runBetweenWrites<T>(model: TextModel, work: () => Promise<T>): Promise<T>
   /**
@@ -109,6 +114,8 @@ interface DiskState {
   isChecked: boolean
   /** Whether the document still has the text from before a rename that has changed it. */
   isBeforeRename: boolean
+  /** Runs for a while after an Undo or Redo, because the user may want to press Redo. */
+  redoTimer: number | undefined
   /** The file's document. A rename replaces it. */
   model: TextModel
   /** Writes are queued so that the latest text is written last. */
@@ -120,6 +127,9 @@ const PENDING_WRITES_TIMEOUT_MS = 1000
 
 /** How often a file is read again that another program is still writing. */
 const INCOMPLETE_RETRY_MS = 200
+
+const REDO_WAIT_MS = 1000
+const REDO_POLL_MS = 100
 
 /** The last known text of a file that has never existed. */
 const EMPTY_HASH = textHash('')
@@ -159,6 +169,7 @@ export function createDocuments(): Documents {
       deleted: false,
       isChecked: false,
       isBeforeRename: false,
+      redoTimer: undefined,
       model,
       enqueueWrite: createTaskQueue(),
     }
@@ -185,12 +196,23 @@ export function createDocuments(): Documents {
   function followUndo(model: TextModel, disk: DiskState, isUndoing: boolean, isRedoing: boolean) {
     const version = model.getAlternativeVersionId()
     disk.file = followVersion(disk.file, version, isUndoing || isRedoing)
-    if (!(isUndoing || isRedoing) || !disk.file.mergedVersions.includes(version)) return
+    if (!isUndoing && !isRedoing) return
+    window.clearTimeout(disk.redoTimer)
+    disk.redoTimer = window.setTimeout(() => (disk.redoTimer = undefined), REDO_WAIT_MS)
+    if (!disk.file.mergedVersions.includes(version)) return
     // Monaco allows the next step only once this one has ended.
     queueMicrotask(() => {
       if (model.isDisposed() || model.getAlternativeVersionId() !== version) return
       void (isUndoing ? model.undo() : model.redo())
     })
+  }
+
+  async function waitForRedo(model: TextModel): Promise<boolean> {
+    const disk = track(model)
+    for (let hasWaited = false; ; hasWaited = true) {
+      if (disk.redoTimer === undefined || model.isDisposed() || !model.canRedo()) return hasWaited
+      await new Promise((resolve) => setTimeout(resolve, REDO_POLL_MS))
+    }
   }
 
   function isAtSavedVersion(model: TextModel, { model: current, file }: DiskState) {
@@ -328,6 +350,7 @@ export function createDocuments(): Documents {
     if (disk.file.hash !== hash) return readFile(model)
     setDeleted(model, isGone)
     if (text === undefined) return
+    if (text !== null && (await waitForRedo(model))) return readFile(model)
     if (dirty.has(uri)) return mergeText(model, text ?? knownText!)
     if (text === null) return
     // It was saved, or edited and restored, while the file was being read.
@@ -403,6 +426,7 @@ export function createDocuments(): Documents {
         }
       }
     },
+    waitForRedo,
     waitForWrites: () =>
       Promise.race([
         Promise.all([...tracked.values()].map(({ enqueueWrite }) => enqueueWrite(() => {}))),

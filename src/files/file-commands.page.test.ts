@@ -229,6 +229,7 @@ test('Save gives methods that were renamed here their new <Name>, also after Und
   await page.waitForFunction(() => groups.activeEditor().getValue().includes('cc'))
   const names = async () => {
     await choose('file.onMenuSave')
+    await advanceClock(page, 1100)
     await page.waitForFunction(() => !document.title.startsWith('●'))
     return Array.from((await files())['X.xml']!.matchAll(/<Name>(\w+)/g), ([, name]) => name)
   }
@@ -243,6 +244,26 @@ test('Save gives methods that were renamed here their new <Name>, also after Und
   expect(await names()).toEqual(['a1', 'b', 'cc1'])
   await run('undo')
   expect(await names()).toEqual(['a1', 'b', 'cc1'])
+})
+
+test('right after Undo, Redo works although a save moves a method and another program changes the file', async () => {
+  const xml = (code: string, label: string) =>
+    `<AxTable><SourceCode><Declaration><![CDATA[class X\n{\n${code}\n}]]></Declaration>\n<Methods />\n</SourceCode>\n<Label>${label}</Label>\n</AxTable>`
+  await page.evaluate(
+    (text, changed) => {
+      disk['X.xml'] = text
+      groups.openInActiveGroup('file:///X.xml', 'X.xml', text, 'xml')
+      groups.activeEditor().setPosition({ lineNumber: 3, column: 10 })
+      groups.activeEditor().trigger('keyboard', 'type', { text: '1' })
+      disk['X.xml'] = changed
+    },
+    xml('void run() { }', 'old'),
+    xml('void run() { }', 'new'),
+  )
+  await run('undo')
+  await choose('fsops.onChanged', { parent: '' })
+  await choose('file.onMenuSave')
+  expect(await run('redo')).toBe(xml('void run(1) { }', 'old'))
 })
 
 test('each cursor stays in a method that Save All moves, also behind another tab, and in Undo and Redo', async () => {

@@ -25,7 +25,7 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
   documents.onDidEdit((model) => void edited.add(model))
 
   return async function moveTypedMethods(model: TextModel): Promise<void> {
-    if (!edited.has(model) || model.getLanguageId() !== 'xml') return
+    if (model.isDisposed() || !edited.has(model) || model.getLanguageId() !== 'xml') return
     if (checked.get(model) === model.getVersionId()) return
     const { moveMethods } = await import('@tarn-forge/xml-metadata/move-methods')
     if (model.isDisposed()) return
@@ -34,6 +34,7 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
     const onlyNames = code === movedFrom.get(model)
     const moved = moveMethods(xml, { edited: editedRanges(model), onlyNames })
     if (!moved) return void checked.set(model, model.getVersionId())
+    if (await documents.waitForRedo(model)) return moveTypedMethods(model)
     // What could not be moved may be movable after another edit.
     if (code !== null && code !== codeWithExtraMethods(moved.xml)) movedFrom.set(model, code)
 
