@@ -14,7 +14,7 @@ import type { Renamed } from '../explorer/channels'
 import { pathAfterRename } from '../explorer/renamed-path'
 import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
-import { hasConflictMarkers } from '../git/conflict-markers'
+import { hasConflictMarkers, unmergedMessage } from '../git/conflict-markers'
 import { waitForGit } from '../git/wait-for-git'
 import type { MissingReference } from '../scaffold/channels'
 import { missingReferenceMessage } from '../scaffold/check-change'
@@ -328,10 +328,6 @@ function historyOf({ designer, revision }: HostedDesignerSession): DesignerHisto
 
 function isDirty({ designer }: HostedDesignerSession): boolean {
   return designer.editState().dirty
-}
-
-function unmergedMessage(relPath: string): string {
-  return `${relPath} has merge conflicts — resolve them in the editor first`
 }
 
 function undecidedMessage(relPath: string, count: number): string {

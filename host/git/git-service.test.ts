@@ -629,10 +629,16 @@ const project = (...names: string[]) =>
 const tableField = (name: string) => `<AxTableField>\n  <Name>${name}</Name>\n</AxTableField>\n`
 const table = (...names: string[]) =>
   `<AxTable>\n<Name>T</Name>\n<Fields>\n${names.map(tableField).join('')}</Fields>\n</AxTable>\n`
+const method = (name: string) =>
+  `<Method>\n<Name>${name}</Name>\n<Source><![CDATA[\nvoid ${name}()\n{\n}\n]]></Source>\n</Method>\n`
+const classText = (...methods: string[]) => `<AxClass>\n${methods.map(method).join('')}</AxClass>\n`
+const labelFile = (...words: string[]) => `Title=${words.join(' ')}\n`
 
 test.each([
   ['P.rnrproj', project, 'lacks Theirs, which one side has added'],
   ['T.xml', table, '<AxTableField> has more than one <Name> (line 9, column 3)'],
+  ['C.xml', classText, '<Source> begins before the code above it has ended (line 15, column 1)'],
+  ['L.en-US.label.txt', labelFile, 'it has more than one label Title (line 2, column 1)'],
 ])('%s is not resolved by deleting only the markers', async (path, textOf, refusal) => {
   const repo = tempRepo({ [path]: textOf('Base') })
   repo.git('checkout', '-qb', 'side')
@@ -646,6 +652,31 @@ test.each([
   expect(await git.gitStageAll(repo.root)).toMatchObject(refused(refusal))
   repo.write({ [path]: textOf('Base', 'Ours', 'Theirs') })
   expect(await git.gitStage([path], repo.root)).toEqual(OK)
+})
+
+test('no marker of a conflict is staged, nor the longer ones of renamed files', async () => {
+  const text = 'unchanged\n'.repeat(20)
+  const repo = tempRepo({ old: text, a: 'base\n' })
+  repo.git('checkout', '-qb', 'side')
+  repo.git('mv', 'old', 'theirs')
+  repo.commit({ theirs: `${text}side\n`, a: 'side\n' })
+  repo.git('checkout', '-q', 'main')
+  repo.git('mv', 'old', 'ours')
+  const heading = 'Heading\n=======\n'
+  repo.commit({ ours: `${text}main\n`, a: `main\n${heading}` })
+  expect(() => repo.git('merge', 'side')).toThrow()
+  expect(await git.gitStageAll(repo.root)).toEqual(refused('3 not staged'))
+  for (const [path, marker] of [
+    ['a', '>>>>>>> side'],
+    ['ours', '========'],
+    ['theirs', '>>>>>>>> side:theirs'],
+  ] as const) {
+    expect(read(repo, path)).toContain(`${marker}\n`)
+    repo.write({ [path]: `${text}${marker}\nmain\n` })
+    expect(await git.gitStage([path], repo.root)).toEqual(refused('is still there (line 21, column 1)'))
+  }
+  repo.write({ a: `side\n${heading}\nOverview\n========\n`, ours: text, theirs: text })
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
 })
 
 test('an element that one side has added to a project is left out only if the user agrees', async () => {
