@@ -141,6 +141,33 @@ test('refreshing timestamps keeps what another git stages meanwhile', async () =
   expect(repo.git('diff-files', '--name-only')).toBe('')
 })
 
+test('git still sees a file that was edited in the same second as the index once the index is written', async () => {
+  const repo = tempRepo({ edited: 'a', clean: 'a', other: 'a' })
+  repo.git('config', 'core.trustctime', 'false')
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ other: 'b' })
+  const setTime = (path: string, time: number) => utimesSync(join(repo.root, path), time, time)
+  const changes = {
+    refresh: () => git.gitStatus(repo.root),
+    switch: () => git.gitCheckout('main', false, repo.root),
+    stage: () => git.gitStage(['other'], repo.root),
+    unstage: () => git.gitUnstage(['other'], repo.root),
+  }
+  for (const [name, change] of Object.entries(changes)) {
+    repo.write({ edited: 'a' })
+    setTime('edited', 1000.1)
+    repo.git('add', 'edited')
+    repo.write({ edited: 'b' })
+    setTime('edited', 1000.3)
+    setTime('.git/index', 1000.5)
+    setTime('other', 2000)
+    if (name === 'stage') repo.write({ other: 'c' })
+    await change()
+    expect(repo.git('diff', '--name-only'), name).toContain('edited\n')
+    expect(repo.git('ls-files', '--debug', 'clean'), name).toContain('size: 1')
+  }
+})
+
 test('stage all and unstage all round-trip any content without touching the files', async () => {
   const repo = tempRepo({
     binary: '\0a',

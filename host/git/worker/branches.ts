@@ -5,6 +5,7 @@ import { isValidBranchName, type Repository, type Tree } from 'es-git'
 import { resolveGitExe } from '../../git-remote/git-process'
 import type { GitLogEntry, GitUnsharedCommits } from '../channels'
 import { hasSubmodules } from './index-file'
+import { loadIndexForChange } from './index-refresh'
 import { readGitFile } from './merge-state'
 import {
   BRANCH_PREFIX,
@@ -125,6 +126,7 @@ async function switchFiles(repo: Repository, name: string) {
   if (obstacle) throw new Error(obstacle)
   try {
     await undoableSwitch(repo, target, paths, () => {
+      loadIndexForChange(repo)
       repo.checkoutTree(tree.asObject(), { safe: true })
       // The other branch may have other attributes, which count from now on.
       if (changesAttributes(paths))

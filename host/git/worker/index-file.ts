@@ -59,18 +59,25 @@ export function takeLock(lock: string, content = ''): void {
   }
 }
 
-/** Stages versions that the repository has already. libgit2 can only stage what is in the working tree. */
-export function stageVersions(path: string, versions: Map<string, StagedVersion>): void {
+/**
+ * Stages versions that the repository has already. libgit2 can only stage what is in the working tree. `findChanged`
+ * returns those of the paths whose files differ from what is staged.
+ */
+export function stageVersions(
+  path: string,
+  versions: Map<string, StagedVersion>,
+  findChanged: (paths: string[]) => string[],
+): void {
   const written = Math.floor(statSync(path).mtimeMs / 1000)
   const changes = new Map([...versions].map(([name, version]) => [toBytes(name), version]))
-  replaceIndex(path, (content) => editIndex(content, changes, written))
+  replaceIndex(path, (content) => editIndex(content, changes, written, findChanged))
 }
 
 /** Returns the `stagedVersion` of each path. Those of a conflict have the number of their side before the path. */
 export function readStagedVersions(path: string): Map<string, string> {
   return new Map(
     readIndex(path).entries.map((entry) => {
-      const name = Buffer.from(entry.name, 'latin1').toString()
+      const name = toPath(entry)
       return [stageOf(entry) ? `${stageOf(entry)}:${name}` : name, stagedVersion(idOf(entry), modeOf(entry))]
     }),
   )
@@ -91,23 +98,30 @@ function readIndex(path: string): { entries: Entry[] } {
 }
 
 /** `written` is the time of the index file, in seconds. */
-function editIndex(content: Buffer, changes: Map<string, StagedVersion>, written: number): Buffer {
+function editIndex(
+  content: Buffer,
+  changes: Map<string, StagedVersion>,
+  written: number,
+  findChanged: (paths: string[]) => string[],
+): Buffer {
   const version = content.readUInt32BE(4)
   const { entries, end } = readEntries(content, version)
+  // Git compares the content of files that may have changed in the same second as the index. The new index is younger,
+  // so those that have changed need the mark for it: no size.
+  const recent = entries.filter(({ fields }) => fields.readUInt32BE(MTIME_OFFSET) >= written)
+  const changed = new Set(findChanged(recent.map(toPath)).map(toBytes))
+  for (const { name, fields } of recent) if (changed.has(name)) fields.writeUInt32BE(0, SIZE_OFFSET)
   const added = [...changes].filter(([, staged]) => staged).map(([name]) => name)
   const addedNames = new Set(added)
   // A file replaces the folder of the same name, and a folder the file.
   const addedFolders = new Set(added.flatMap(foldersOf))
   const replaced = new Map<string, Entry>()
   const result = entries.filter((entry) => {
-    const { name, fields } = entry
+    const { name } = entry
     if (changes.has(name)) {
       replaced.set(name, entry)
       return false
     }
-    // Git compares the content of files that may have changed in the same second as the index. The new index is younger,
-    // so such files need the mark for it: no size.
-    if (fields.readUInt32BE(MTIME_OFFSET) >= written) fields.writeUInt32BE(0, SIZE_OFFSET)
     return !addedFolders.has(name) && !foldersOf(name).some((folder) => addedNames.has(folder))
   })
   for (const [name, staged] of changes)
@@ -254,6 +268,7 @@ function foldersOf(name: string): string[] {
 }
 
 const toBytes = (name: string) => Buffer.from(name).toString('latin1')
+const toPath = ({ name }: Entry) => Buffer.from(name, 'latin1').toString()
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 const modeOf = ({ fields }: Entry) => fields.readUInt32BE(MODE_OFFSET)
 const idOf = ({ fields }: Entry) => fields.toString('hex', ID_OFFSET, FLAGS_OFFSET)

@@ -1,12 +1,30 @@
-import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { removeLeftoverSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { openRepository, type Repository } from 'es-git'
+import { type Index, openRepository, type Repository } from 'es-git'
 import { createRunFolder } from '../../disk/run-folder'
 import { replaceIndex } from './index-file'
 import { conversionOf, setConversion } from './line-end-config'
 import { commonDir, workTreePath } from './repository'
+
+/**
+ * Loads the index for a change that libgit2 writes, and returns it. Files that may have changed in the same second as the
+ * index then get git's mark if their content differs from what is staged: without it, git would take them for unchanged.
+ */
+export function loadIndexForChange(repo: Repository): Index {
+  const path = join(repo.path(), 'index')
+  if (existsSync(path)) setIndexTime(path, statSync(path).mtimeMs)
+  const index = repo.index()
+  index.read(true)
+  return index
+}
+
+/** Git compares whole seconds. libgit2 compares finer times, and would find too few files that are as new as the index. */
+function setIndexTime(path: string, timeMs: number) {
+  const seconds = Math.floor(timeMs / 1000)
+  utimesSync(path, seconds, seconds)
+}
 
 /**
  * Lets `refresh` update the file sizes and timestamps that the index caches. libgit2 would overwrite whatever another
@@ -32,9 +50,7 @@ export async function refreshIndex(
       index: original,
     }
     for (const [name, content] of Object.entries(files)) writeFileSync(join(gitDir, name), content)
-    // Git distrusts entries that are not older than the index file, so the copy must not be newer.
-    const modified = Math.floor(mtimeMs) / 1000
-    utimesSync(join(gitDir, 'index'), modified, modified)
+    setIndexTime(join(gitDir, 'index'), mtimeMs)
 
     setConversion(gitDir, conversionOf(repo.path()))
     refresh(await openRepository(gitDir, { noSearch: true }))

@@ -7,6 +7,7 @@ import { lossText } from '../loss-text'
 import { findLostElements, findMergeFault } from './check-resolution'
 import { readIdentities } from './identity'
 import { type StagedVersion, stageVersions } from './index-file'
+import { loadIndexForChange } from './index-refresh'
 import {
   entryFinder,
   filterRefusal,
@@ -30,7 +31,7 @@ import { writeCommit } from './write-commit'
 export function stage(repo: Repository, paths: string[], dropped: string[] = []): string[] {
   requireUnlocked(repo)
   const rows = new Map(readRowsOf(repo, paths).map((row) => [row.path, row]))
-  const index = currentIndex(repo)
+  const index = loadIndexForChange(repo)
   try {
     for (const path of paths) {
       const row = rows.get(path) ?? rows.get(`${path}/`)
@@ -51,7 +52,7 @@ export function stage(repo: Repository, paths: string[], dropped: string[] = [])
 export function stageAll(repo: Repository): string[] {
   requireUnlocked(repo)
   const rows = readRows(repo)
-  const index = currentIndex(repo)
+  const index = loadIndexForChange(repo)
   const refusals: string[] = []
   try {
     for (const row of rows) {
@@ -108,7 +109,23 @@ function resetToHead(repo: Repository, rows: StatusRow[]) {
   const indexPath = join(repo.path(), 'index')
   // Somebody has deleted it, so everything appears as a staged deletion.
   if (!existsSync(indexPath)) repo.index().write()
-  stageVersions(indexPath, new Map(versions))
+  stageVersions(indexPath, new Map(versions), (paths) => findChanged(repo, paths))
+}
+
+/** Returns those of the paths whose files differ from what is staged. */
+function findChanged(repo: Repository, pathspecs: string[]): string[] {
+  if (pathspecs.length === 0) return []
+  const options = {
+    pathspecs,
+    disablePathspecMatch: true,
+    includeTypechange: true,
+    ignoreSubmodules: true,
+  }
+  const deltas = repo.diffIndexToWorkdir(loadIndexForChange(repo), options).deltas()
+  const changed: string[] = []
+  for (let next = deltas.next(); !next.done; next = deltas.next())
+    changed.push(next.value.oldFile().path() ?? '')
+  return changed
 }
 
 /** Commits the index as it is, and returns the id of the commit. */
@@ -145,13 +162,6 @@ function addPath(index: Index, path: string) {
   index.addPath(path)
   for (const stage of ['Ancestor', 'Ours', 'Theirs'] as const)
     if (index.getByPath(path, stage)) index.removePath(path, { stage })
-}
-
-/** The index was loaded before the scan; another git may have written it since. */
-function currentIndex(repo: Repository) {
-  const index = repo.index()
-  index.read()
-  return index
 }
 
 /** Staging some files of a conflict would undo what one side did: a deletion, or changes that git couldn't merge. */
