@@ -136,6 +136,8 @@ const EMPTY_HASH = textHash('')
 
 export function createDocuments(): Documents {
   const tracked = new Map<TextModel, DiskState>()
+  /** The states of closed and renamed documents, for saves that have just begun. */
+  const closed = new WeakMap<TextModel, DiskState>()
   const dirty = new Map<string, TextModel>()
   const renamed = createEmitter<[Rename]>()
   const edited = createEmitter<[model: TextModel]>()
@@ -161,7 +163,7 @@ export function createDocuments(): Documents {
   }
 
   function track(model: TextModel, disk?: DiskState): DiskState {
-    const known = tracked.get(model)
+    const known = tracked.get(model) ?? closed.get(model)
     if (known) return known
     const state = disk ?? {
       file: openedDiskText(model.getValue(), model.getAlternativeVersionId()),
@@ -187,6 +189,7 @@ export function createDocuments(): Documents {
     })
     model.onWillDispose(() => {
       tracked.delete(model)
+      closed.set(model, state)
       setDirty(model, false)
     })
     return state

@@ -486,28 +486,33 @@ test.each([
   expect(await files()).toEqual({ ann: 'ann', cid: '1bob' })
 })
 
-test('a save that a rename of the file or the element overtakes writes the new file', async () => {
-  await page.evaluate(() => {
-    const save = answers['file.save']
-    answers['file.save'] = async (uri: string, text: string) => {
-      answers['file.save'] = save
-      const element = { oldName: 'Bob', newName: 'Bill', oldHash: '', newHash: '' }
-      disk.bill = disk.bob!
-      delete disk.bob
-      push('fsops.onChanged', { parent: '', renamed: { from: '/bob', to: '/bill', element } })
-      throw Object.assign(new Error(`${uri} is gone; ${text} is not saved`), { code: 'ENOENT' })
-    }
-    const model = monaco.editor.getModels().find(({ uri }) => uri.path.endsWith('bob'))!
-    model.setValue('<AxTable><Name>Bob</Name>1</AxTable>')
-  })
-  await choose('file.onMenuSaveAll')
-  await expect.poll(async () => (await files()).bill).toBe('<AxTable><Name>Bill</Name>1</AxTable>')
-  expect([await tabs(), await toast(), Object.keys(await files())]).toEqual([
-    ['ann bill cid'],
-    undefined,
-    ['ann', 'cid', 'bill'],
-  ])
-})
+test.each(['file.save', 'files.overwritingOwner'] as const)(
+  'a save writes the new file if the element is renamed during its call of %s',
+  async (call) => {
+    await page.evaluate((call) => {
+      const answer = { [call]: answers[call] }
+      const rename = async () => {
+        Object.assign(answers, answer)
+        const element = { oldName: 'Bob', newName: 'Bill', oldHash: '', newHash: '' }
+        disk.bill = disk.bob!
+        delete disk.bob
+        push('fsops.onChanged', { parent: '', renamed: { from: '/bob', to: '/bill', element } })
+        if (call === 'file.save') throw Object.assign(new Error('bob is gone'), { code: 'ENOENT' })
+        return null
+      }
+      Object.assign(answers, { [call]: rename })
+      const model = monaco.editor.getModels().find(({ uri }) => uri.path.endsWith('bob'))!
+      model.setValue('<AxTable><Name>Bob</Name>1</AxTable>')
+    }, call)
+    await choose('file.onMenuSaveAll')
+    await expect.poll(async () => (await files()).bill).toBe('<AxTable><Name>Bill</Name>1</AxTable>')
+    expect([await tabs(), await toast(), Object.keys(await files())]).toEqual([
+      ['ann bill cid'],
+      undefined,
+      ['ann', 'cid', 'bill'],
+    ])
+  },
+)
 
 test.each([
   ['saved', ''],
