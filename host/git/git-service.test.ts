@@ -280,6 +280,17 @@ test('branches are created, switched and deleted; a refused switch changes nothi
   expect(await git.gitCheckout('main', false, repo.root)).toMatchObject(OK)
   expect([read(repo, 'a'), repo.git('status', '--porcelain')]).toEqual(['main', ''])
   expect(await git.gitDeleteBranch('Side', repo.root)).toEqual(OK)
+
+  for (const [remote, command] of [
+    ['origin', `${repo.root}: git switch feature/x`],
+    ['other', 'git switch --track origin/feature/x'],
+  ] as const) {
+    repo.git('remote', 'add', remote, '.')
+    repo.git('update-ref', `refs/remotes/${remote}/feature/x`, 'HEAD')
+    expect(await git.gitCheckout('feature/x', true, repo.root)).toEqual(refused(command))
+  }
+  repo.git('branch', 'feature/x')
+  expect(await git.gitCheckout('feature/x', true, repo.root)).toMatchObject(OK)
 })
 
 test('a switch keeps repositories inside this one, with commits that only they have', async () => {

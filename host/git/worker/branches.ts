@@ -18,6 +18,7 @@ import {
   requireUnlocked,
   statInWorkTree,
   useTerminal,
+  workTreePath,
 } from './repository'
 import { isSparseCheckout } from './sparse-checkout'
 import { switchWithGit } from './system-git'
@@ -45,9 +46,23 @@ export async function checkout(repo: Repository, name: string, create: boolean):
     return
   }
   if (!isValidBranchName(name)) throw new Error(`'${name}' is not a valid branch name`)
+  requireNoRemoteBranch(repo, name)
   const head = headCommit(repo)
   if (head) repo.createBranch(name, head)
   repo.setHead(BRANCH_PREFIX + name)
+}
+
+/** A new branch would begin at the current commit, and its user would take it for the one of the remote. */
+function requireNoRemoteBranch(repo: Repository, name: string) {
+  const [remote, other] = repo
+    .remoteNames()
+    .filter((remote) => repo.findReference(`refs/remotes/${remote}/${name}`))
+  if (!remote) return
+  // Git chooses the remote only if there is a single one.
+  const command = other ? `git switch --track ${remote}/${name}` : `git switch ${name}`
+  throw new Error(
+    `'${name}' is a branch of ${remote} — to switch to it, run in ${workTreePath(repo, '.')}: ${command}`,
+  )
 }
 
 /** With `tip`, the branch is deleted only if it still names that commit. */
