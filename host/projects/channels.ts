@@ -152,6 +152,8 @@ export type ElementOpResult = Result<
     refsUpdated: number
     /** The names of the project files in which Visual Studio's own reference keeps the old name. */
     unchangedIn?: string[]
+    /** The names of the project files with merge conflicts, which still have the old reference. */
+    unmerged?: string[]
     /** The names of the project files that could not be written, and still have the old reference. */
     notWritten?: string[]
   },

@@ -2,6 +2,7 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { readTextFileVerbatim } from '../disk/text-file'
 import { updateFile } from '../disk/update-file'
+import { hasConflictMarkers, unmergedMessage } from '../git/conflict-markers'
 import type { ProjectsChangedEvent } from './channels'
 import type { ModelGraph, ProjectServiceDeps } from './project-deps'
 import { resolvePublisherLayer } from './project-models'
@@ -35,6 +36,7 @@ export function editProject<T>(
     return deps.changeFiles(async () => {
       if (!isFile(path)) return refuse(`project file not found: ${relPath}`)
       const text = await readText(path)
+      if (text !== null && hasConflictMarkers(text)) return refuse(unmergedMessage(relPath))
       const data = text === null ? null : await deps.runTextTask('parseMergeableProject', text)
       if (text === null || data === null)
         return refuse(

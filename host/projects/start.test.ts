@@ -262,6 +262,12 @@ test('overlapping edits lose nothing, and keep the byte-order mark and the GUID'
 
 test.each([
   ['cut off', Buffer.from(BARE_PROJECT.slice(0, -8)), 0o644, 'not a mergeable'],
+  [
+    'in conflict',
+    Buffer.from(BARE_PROJECT.replace(/<Prop.*Group>/, '\n<<<<<<< HEAD\n$&\n=======\n$&\n>>>>>>> side\n')),
+    0o644,
+    'has merge conflicts',
+  ],
   ['not UTF-8', Buffer.from(`<!-- é -->${BARE_PROJECT}`, 'latin1'), 0o644, 'not a mergeable'],
   ['read-only', Buffer.from(BARE_PROJECT), 0o444, 'read-only'],
 ])('a project file that is %s is left untouched', async (_, bytes, mode, reason) => {

@@ -147,10 +147,12 @@ const refuseWithReason = (error: unknown) => refuse(messageOf(error))
 
 /** The message also names the projects that still list the element, and what still uses the old name. */
 async function reportElementOp(name: string, result: ElementOpResult, successText: string) {
-  const { oldNameUses, unchangedIn = [], notWritten = [] } = result.ok ? result : {}
+  const { oldNameUses, unchangedIn = [], unmerged = [], notWritten = [] } = result.ok ? result : {}
   const texts = [successText]
   if (oldNameUses) texts.push(oldNameUses)
   if (unchangedIn.length > 0) texts.push(`Visual Studio still lists ${name} in ${projectNames(unchangedIn)}`)
+  if (unmerged.length > 0)
+    texts.push(`${name} is still listed in ${projectNames(unmerged)} because of merge conflicts`)
   if (notWritten.length > 0)
     texts.push(
       `${name} is still listed in ${projectNames(notWritten)}, which can't be written or has just changed`,

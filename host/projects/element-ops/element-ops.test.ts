@@ -232,6 +232,27 @@ test('a delete recycles the file and skips projects that cannot be rewritten', a
     expect(readFileSync(join(workspace, name))).toEqual(bytes)
 })
 
+test('nothing that has merge conflicts is renamed', async () => {
+  const { ops, root, workspace, read } = setUp()
+  const inConflict = (text: string, line: RegExp) =>
+    text.replace(line, '\n<<<<<<< HEAD\n$&\n=======\n>>>>>>> side\n')
+  const project = inConflict(projectText('Foo'), /<ItemGroup>/)
+  writeFileSync(join(workspace, 'A.rnrproj'), project)
+  expect(await ops.renameElement({ ...FOO, newName: 'Bar' })).toMatchObject({
+    refsUpdated: 1,
+    unmerged: ['A.rnrproj'],
+  })
+  expect(read(workspace, 'A.rnrproj')).toBe(project)
+
+  const file = join(root, CLASSES, 'Foo.xml')
+  writeFileSync(file, inConflict(classXml('Foo'), /Foo make.*/))
+  expect(await ops.renameElement({ ...FOO, newName: 'Baz' })).toMatchObject({
+    ok: false,
+    reason: `${CLASSES}/Foo.xml has merge conflicts — resolve them in the editor first`,
+  })
+  expect(existsSync(file)).toBe(true)
+})
+
 test.each([
   [{ newName: ' ' }, 'needs (name, axType, newName)'],
   [{ axType: 'AxMap' }, 'rename is unsupported for AxMap'],

@@ -13,6 +13,7 @@ import type { ChangeFiles } from '../../disk/change-files'
 import { type FileOperation, runFileOperation } from '../../disk/file-operation'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
 import type { ReportFileChanges } from '../../explorer/report-file-changes'
+import { hasConflictMarkers, unmergedMessage } from '../../git/conflict-markers'
 import { checkNewName, type FindNamesake } from '../../scaffold/taken-names'
 import type { ElementDeleteRequest, ElementOpResult, ElementRenameRequest } from '../channels'
 import {
@@ -45,7 +46,7 @@ export interface ElementOpsDependencies extends GateDependencies, RewriteDepende
 
 type ChangedProjects = Pick<
   Extract<ElementOpResult, { ok: true }>,
-  'refsUpdated' | 'unchangedIn' | 'notWritten'
+  'refsUpdated' | 'unchangedIn' | 'unmerged' | 'notWritten'
 >
 
 /** Neither operation rejects: every failure is a result. */
@@ -96,6 +97,8 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     return deps.changeFiles(async () => {
       // Read only now, because a save may just have replaced it.
       const text = await readTextFileVerbatim(absPath)
+      // Git would take the new file for one without a conflict.
+      if (hasConflictMarkers(text)) return refuse(unmergedMessage(relPath))
       let content: string
       try {
         content = await deps.runTextTask('renameElement', text, element.name, newName)
@@ -181,7 +184,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
   /** Changes the element's file and all projects in one operation. */
   async function changeWithProjects(
     name: string,
-    { rewrites, unchangedIn }: ProjectRewritePlan,
+    { rewrites, unchangedIn, unmerged }: ProjectRewritePlan,
     { onDecided, ...operation }: FileOperation & { onDecided(): unknown },
   ): Promise<ChangedProjects> {
     const { changeFiles } = deps
@@ -196,6 +199,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     return {
       refsUpdated,
       ...(unchangedIn.length > 0 && { unchangedIn }),
+      ...(unmerged.length > 0 && { unmerged }),
       ...(notWritten.length > 0 && { notWritten }),
     }
   }

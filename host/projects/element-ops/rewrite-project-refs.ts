@@ -3,6 +3,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { readTextFileVerbatim } from '../../disk/text-file'
 import type { FileUpdate } from '../../disk/update-file'
+import { hasConflictMarkers } from '../../git/conflict-markers'
 import type { RunTextTask } from '../../text-tasks/text-tasks'
 import type { FindOtherModelCopy } from '../model-copies'
 import { scanProjectFiles } from '../project-paths'
@@ -30,6 +31,8 @@ export interface ProjectRewritePlan {
   rewrites: ProjectRewrite[]
   /** The names of the files in which Visual Studio's own reference to the element remains. */
   unchangedIn: string[]
+  /** The names of the files with merge conflicts in which the reference remains. */
+  unmerged: string[]
 }
 
 /**
@@ -68,6 +71,7 @@ export async function prepareProjectRewrites(
   return async () => {
     const rewrites: ProjectRewrite[] = []
     const unchangedIn: string[] = []
+    const unmerged: string[] = []
     const results = await Promise.allSettled(paths.map(readAndRewrite))
     for (const [index, path] of paths.entries()) {
       try {
@@ -75,13 +79,17 @@ export async function prepareProjectRewrites(
         if (result.status === 'rejected') throw result.reason
         const { oldText, newText, references, hasContentReference } = result.value
         if (hasContentReference) unchangedIn.push(basename(path))
+        if (newText !== oldText && hasConflictMarkers(oldText)) {
+          unmerged.push(basename(path))
+          continue
+        }
         if (newText === null) throw new Error('the file is not a mergeable project')
         if (newText !== oldText) rewrites.push({ path, oldText, newText, references })
       } catch (error) {
         logSkippedProject(deps, element.name, path, error)
       }
     }
-    return { rewrites, unchangedIn }
+    return { rewrites, unchangedIn, unmerged }
   }
 }
 
