@@ -33,6 +33,8 @@ export interface Documents {
   track(model: TextModel): void
   /** Returns all tracked documents. */
   all(): TextModel[]
+  /** Returns the document, or the one that has replaced it because its file was renamed. Call this after each `await`. */
+  latest(model: TextModel): TextModel
   isUriDirty(uri: string): boolean
   /** Returns the dirty documents in the order in which they became dirty. */
   dirtyModels(): TextModel[]
@@ -66,7 +68,7 @@ export interface Documents {
   /**
    * Saves the document, or rejects with the reason. Edits made during the save keep the document dirty.
    * If another program has changed the file, the save fails unless `overwrite` is set. A deleted file is restored only
-   * with one of the options.
+   * with one of the options. If the file was renamed, the text is saved under the new name.
    */
   saveEditorModel(model: TextModel, options?: SaveOptions): Promise<void>
   /** Resolves when all pending writes have finished, or after a timeout. */
@@ -135,9 +137,9 @@ const REDO_POLL_MS = 100
 const EMPTY_HASH = textHash('')
 
 export function createDocuments(): Documents {
-  const tracked = new Map<TextModel, DiskState>()
-  /** The states of closed and renamed documents, for saves that have just begun. */
-  const closed = new WeakMap<TextModel, DiskState>()
+  const tracked = new Set<TextModel>()
+  /** Also of disposed documents: a command may still hold one whose file was renamed. */
+  const states = new WeakMap<TextModel, DiskState>()
   const dirty = new Map<string, TextModel>()
   const renamed = createEmitter<[Rename]>()
   const edited = createEmitter<[model: TextModel]>()
@@ -158,12 +160,12 @@ export function createDocuments(): Documents {
 
   function refreshFile(uri: string) {
     const key = canonicalFileUriKey(uri)
-    for (const model of tracked.keys())
+    for (const model of tracked)
       if (canonicalFileUriKey(model.uri.toString()) === key) refresh(model).catch(reportUnexpected)
   }
 
   function track(model: TextModel, disk?: DiskState): DiskState {
-    const known = tracked.get(model) ?? closed.get(model)
+    const known = states.get(model)
     if (known) return known
     const state = disk ?? {
       file: openedDiskText(model.getValue(), model.getAlternativeVersionId()),
@@ -175,7 +177,8 @@ export function createDocuments(): Documents {
       model,
       enqueueWrite: createTaskQueue(),
     }
-    tracked.set(model, state)
+    tracked.add(model)
+    states.set(model, state)
     model.onDidChangeContent(({ isUndoing, isRedoing }) => {
       if (model === state.model) followUndo(model, state, isUndoing, isRedoing)
       // During a write, the file's text may already be another one. The only copy of a deleted file is this one.
@@ -189,7 +192,6 @@ export function createDocuments(): Documents {
     })
     model.onWillDispose(() => {
       tracked.delete(model)
-      closed.set(model, state)
       setDirty(model, false)
     })
     return state
@@ -380,11 +382,12 @@ export function createDocuments(): Documents {
 
   return {
     track: (model) => void (tracked.has(model) ? refresh(model).catch(reportUnexpected) : track(model)),
-    all: () => [...tracked.keys()],
+    all: () => [...tracked],
+    latest: (model) => states.get(model)?.model ?? model,
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
     diskHash: (model) => presentBase(track(model).file).hash,
-    isDeleted: (model) => tracked.get(model)?.deleted === true,
+    isDeleted: (model) => states.get(model)?.deleted === true,
     wouldRestoreFile: (model) => wouldRestoreFile(track(model)),
     transferState(model, next, isRewritten) {
       // Share the state object, since a write of the old document may still be pending.
@@ -413,7 +416,7 @@ export function createDocuments(): Documents {
     },
     notifyWritten(uri, text) {
       windows.postMessage(uri)
-      for (const model of tracked.keys()) if (model.uri.toString() === uri) loadText(model, text)
+      for (const model of tracked) if (model.uri.toString() === uri) loadText(model, text)
       saved.emit(uri)
     },
     runBetweenWrites: (model, work) => track(model).enqueueWrite(work),
@@ -432,7 +435,7 @@ export function createDocuments(): Documents {
     waitForRedo,
     waitForWrites: () =>
       Promise.race([
-        Promise.all([...tracked.values()].map(({ enqueueWrite }) => enqueueWrite(() => {}))),
+        Promise.all([...tracked].map((model) => track(model).enqueueWrite(() => {}))),
         new Promise((resolve) => setTimeout(resolve, PENDING_WRITES_TIMEOUT_MS)),
       ]),
     async revert(model) {
@@ -441,7 +444,7 @@ export function createDocuments(): Documents {
       if (!model.isDisposed()) loadText(model, text!)
     },
     refresh() {
-      for (const model of tracked.keys()) refresh(model).catch(reportUnexpected)
+      for (const model of tracked) refresh(model).catch(reportUnexpected)
     },
     onRename: renamed.on,
     onDidEdit: edited.on,

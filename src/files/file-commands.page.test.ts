@@ -514,6 +514,18 @@ test.each(['file.save', 'files.overwritingOwner'] as const)(
   },
 )
 
+test('Save follows a file that is renamed right after the key was pressed', async () => {
+  await type('1', 'cid')
+  await page.evaluate(() => {
+    disk.dan = disk.cid!
+    delete disk.cid
+    push('file.onMenuSave')
+    push('fsops.onChanged', { parent: '', renamed: { from: '/cid', to: '/dan' } })
+  })
+  await expect.poll(tabs).toEqual(['ann bob dan'])
+  expect(await files()).toEqual({ ann: 'ann', bob: 'bob', dan: '1cid' })
+})
+
 test.each([
   ['saved', ''],
   ['unsaved', ' '],

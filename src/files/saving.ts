@@ -73,12 +73,12 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
   const consent = createWriteConsent()
   monaco.editor.onWillDisposeModel(({ uri }) => consent.forget(uri.toString()))
   const moveTypedMethods = createMethodMover(monaco, documents, editorGroups)
-  const labelOf = ({ uri }: TextModel) => editorGroups.labelOf(uri.toString())
+  const labelOf = (model: TextModel) => editorGroups.labelOf(documents.latest(model).uri.toString())
   const saveOne = (model: TextModel, options: SaveOptions, mayAsk = true) =>
     hasFile(model) ? saveFile(model, options, mayAsk) : saveAs(model)
   const saving: Saving = {
-    async save(model) {
-      await moveTypedMethods(model)
+    async save(given) {
+      const model = await prepare(given)
       const isUnsaved = documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)
       return !isUnsaved || saveOne(model, { restoreFile: true })
     },
@@ -128,7 +128,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
 
   async function saveUnsaved(listModels: () => TextModel[], mayAsk: boolean) {
     // Auto Save leaves typed methods where they are, so saved documents can have some, too.
-    for (const model of documents.all()) await moveTypedMethods(model)
+    for (const model of documents.all()) await prepare(model)
     const models = listModels()
     const deleted = models.filter(documents.wouldRestoreFile)
     if (deleted.length > 0) {
@@ -142,9 +142,17 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
     )
   }
 
+  /** Moves typed methods. Returns the document to save, which is another one if the file was renamed meanwhile. */
+  async function prepare(model: TextModel): Promise<TextModel> {
+    await moveTypedMethods(model)
+    const latest = documents.latest(model)
+    return latest === model ? model : prepare(latest)
+  }
+
   async function saveEach(models: TextModel[], options: SaveOptions, mayAsk = true) {
     let saved = 0
-    for (const model of models) {
+    for (const listed of models) {
+      const model = documents.latest(listed)
       // It may have been closed while the Save As dialog for an earlier document was open.
       if (!model.isDisposed() && (await saveOne(model, options, mayAsk))) saved++
     }
