@@ -17,8 +17,7 @@ const CONTEXT_LINES = 3
 
 interface ApprovalDockOptions {
   addNotice(text: string): void
-  /** Called after the user has answered from within the dock. */
-  onAnswered(): void
+  focusPrompt(): void
   onPreviewToggled(visible: boolean): void
   onOpenChanged(isOpen: boolean): void
 }
@@ -26,7 +25,7 @@ interface ApprovalDockOptions {
 /** Shows one pending approval at a time. */
 export function createApprovalDock({
   addNotice,
-  onAnswered,
+  focusPrompt,
   onPreviewToggled,
   onOpenChanged,
 }: ApprovalDockOptions) {
@@ -50,7 +49,7 @@ export function createApprovalDock({
       const focused = element.contains(document.activeElement) ? document.activeElement!.className : ''
       if (!isUpdate) resolveApproval('expired')
       pending = request
-      const approval = renderApproval(request, answer, onPreviewToggled)
+      const approval = renderApproval(request, answer, focusPrompt, onPreviewToggled)
       element.replaceChildren(approval)
       element.hidden = false
       if (isReviewing) approval.querySelector<HTMLElement>('.chat-approval-review')?.click()
@@ -65,7 +64,7 @@ export function createApprovalDock({
     if (!pending) return
     const { approvalId, action } = pending
     clearApproval()
-    onAnswered()
+    focusPrompt()
     // Otherwise the change is no longer the one that was shown, and the host asks again.
     if (await bridge.chat.respond(approvalId, approved))
       addNotice(OUTCOME_TEXTS[approved ? 'approved' : 'denied'](action))
@@ -91,6 +90,7 @@ export function createApprovalDock({
 function renderApproval(
   { action, preview, isDiff, warning }: ChatApprovalRequest,
   answer: (approved: boolean) => void,
+  focusPrompt: () => void,
   onPreviewToggled: (visible: boolean) => void,
 ) {
   const title = `${action}?`
@@ -122,11 +122,18 @@ function renderApproval(
   })
 
   function onkeydown(event: KeyboardEvent) {
+    // The focus may have moved here while the user was about to write the next prompt.
+    if (isTyping(event)) return focusPrompt()
     if (event.key !== 'Escape' && (event.key !== 'Enter' || event.shiftKey)) return
     event.preventDefault()
     event.stopPropagation()
     // A key that is still held from the prompt or the previous approval must not answer this one.
     if (!event.repeat) answer(event.key === 'Enter' && event.target !== deny)
+  }
+
+  function isTyping({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent) {
+    // A space scrolls the preview and presses the other buttons, whereas Approve has Enter.
+    return key.length === 1 && !ctrlKey && !altKey && !metaKey && (key !== ' ' || target === approve)
   }
 
   return h(

@@ -86,7 +86,7 @@ export function createChatView(host: ChatPanelHost) {
       host.setApprovalWaiting(isOpen)
     },
     addNotice: conversation.addNotice,
-    onAnswered: composer.focus,
+    focusPrompt: composer.focus,
     onPreviewToggled: (visible) => void element.classList.toggle('chat-reviewing', visible),
   })
   const history = createHistoryDropdown({

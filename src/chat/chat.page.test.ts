@@ -201,6 +201,17 @@ test('the next prompt is written during a reply, and sent after it', async () =>
   await done()
 })
 
+test('what is typed once an approval has the focus goes to the prompt', async () => {
+  await send('a')
+  await host.push('chat.onApproval', { ...COMPILE, approvalId: '1' })
+  await page.waitForSelector('.chat-approval-approve:focus')
+  await page.keyboard.type(' next prompt')
+  expect([await inputValue(), await host.called('chat.respond')]).toEqual([' next prompt', []])
+  await done()
+  await page.keyboard.press('Enter')
+  await done()
+})
+
 test("a prompt that is being typed keeps the focus when another window's chat asks", async () => {
   await page.type('#chat-input', 'typed')
   await host.push('chat.onApproval', { ...COMPILE, approvalId: '1' })
