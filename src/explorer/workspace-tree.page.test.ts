@@ -146,6 +146,10 @@ test('files and folders are created in the clicked folder and can be renamed', a
   expect(await page.$eval('.xpp-toast.error', (toast) => toast.textContent)).toBe(
     'Rename failed: "CON" is a reserved Windows device name',
   )
+  // The field would stay where its row was when the folder above opens.
+  await page.waitForSelector('.tree-prompt input:focus')
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await page.waitForSelector('.tree-prompt', { hidden: true })
 })
 
 test('permanent deletion is offered only without a recycle bin, and needs a second confirmation', async () => {

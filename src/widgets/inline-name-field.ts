@@ -7,7 +7,10 @@ interface InlineNameOptions {
   text: string
   ariaLabel: string
   className?: string
-  /** Stores the name, or tells the user why not and returns false. The field then stays open with what was typed. */
+  /**
+   * Stores the name, or tells the user why not and returns false. The field then stays open with what was typed, unless the
+   * user has left it.
+   */
   accept(name: string): Promise<boolean>
   /**
    * Replaces the field, which has ended with a stored name or with none. `byKey` means that the user expects the focus
@@ -47,14 +50,20 @@ export function createInlineNameField({ text, ariaLabel, className = '', accept,
     isClosed = true
     // What is typed next is meant for what the name is given to.
     const claim = byKey ? claimFocus() : undefined
+    let isAccepted = false
     try {
-      if (!(await accept(name))) return
-      if (claim) claim.give(() => onEnd(name, true))
-      else onEnd(name, false)
+      isAccepted = await accept(name)
     } finally {
-      isClosed = !input.isConnected
-      claim?.cancel()
+      if (!isAccepted) {
+        claim?.cancel()
+        isClosed = !input.isConnected
+        // The row may have moved away from under a field that the user has left.
+        if (!byKey || isLeaving(input)) end(null, !isLeaving(input))
+      }
     }
+    if (!isAccepted) return
+    if (claim) claim.give(() => onEnd(name, true))
+    else onEnd(name, false)
   }
 
   function end(name: string | null, byKey: boolean) {
