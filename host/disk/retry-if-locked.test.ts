@@ -17,7 +17,7 @@ test.each([
   ['win32', 'ENOENT', 1, 'ENOENT'],
   ['linux', 'EPERM', 1, 'EPERM'],
 ] as const)('on %s, after %s %i times: %s', (platform, code, times, outcome) => {
-  const run = () => retryIfLocked(failing(code, times), platform)
+  const run = () => retryIfLocked(failing(code, times), { platform })
   if (typeof outcome === 'number') expect(run()).toBe(outcome)
   else expect(run).toThrow(outcome)
 })

@@ -14,12 +14,15 @@ const SCAN_RETRY_DELAY_MS = 200
  * Retries a synchronous file operation a few times on Windows, where a virus scanner, an indexer or a backup
  * program may lock a file briefly.
  */
-export function retryIfLocked<T>(operation: () => T, platform: NodeJS.Platform = process.platform): T {
+export function retryIfLocked<T>(
+  operation: () => T,
+  { maxAttempts = MAX_ATTEMPTS, platform = process.platform } = {},
+): T {
   for (let attempt = 1; ; attempt++) {
     try {
       return operation()
     } catch (error) {
-      if (!isLocked(error, platform) || attempt === MAX_ATTEMPTS) throw error
+      if (!isLocked(error, platform) || attempt === maxAttempts) throw error
       blockThread(RETRY_DELAY_MS)
     }
   }

@@ -23,7 +23,7 @@ import { repoAt, type TestRepo, tempRepo } from '../testing/git-repo'
 import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
 import { runGitMethod } from './worker/git-methods'
-import { readStagedVersions } from './worker/index-file'
+import { readStagedVersions, replaceIndex } from './worker/index-file'
 import { refreshIndex } from './worker/index-refresh'
 import { undoableSwitch } from './worker/undoable-switch'
 
@@ -741,6 +741,14 @@ test('a commit succeeds while a virus scanner holds the file that marks the chan
   release()
   repo.write({ a: 'c' })
   expect(await git.gitStageAll(repo.root)).toEqual(OK)
+})
+
+test('a lock that a virus scanner holds is removed later', async () => {
+  const index = join(tempRepo({ a: 'a' }).root, '.git/index')
+  const release = holdOpen(/index\.lock$/)
+  replaceIndex(index, () => null)
+  release()
+  await vi.waitFor(() => expect(existsSync(`${index}.lock`)).toBe(false))
 })
 
 test('a binary conflict is not resolved unasked', async () => {

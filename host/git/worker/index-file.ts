@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { errorCode } from '@tarn-forge/common/error-code'
-import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { retryIfLocked } from '../../disk/retry-if-locked'
+import { removeWhenFree } from '../../disk/temporary-file'
+import { retryLonger } from './retry-longer'
 
 /** The version that an index entry gets, or null to remove the entry. */
 export type StagedVersion = { id: string; mode: number } | null
@@ -40,11 +39,11 @@ export function replaceIndex(path: string, edit: (content: Buffer) => Buffer | n
   try {
     const content = edit(readFileSync(path))
     if (content) {
-      writeFileSync(lock, content)
-      retryIfLocked(() => renameSync(lock, path))
-    } else removePathSync(lock)
+      retryLonger(() => writeFileSync(lock, content))
+      retryLonger(() => renameSync(lock, path))
+    } else removeWhenFree(lock)
   } catch (error) {
-    removeLeftoverSync(lock, reportUnexpected)
+    removeWhenFree(lock)
     throw error
   }
 }

@@ -11,21 +11,21 @@ import { dirname } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { removeLeftoverSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { retryIfLocked } from '../../disk/retry-if-locked'
 import { temporaryFileBeside } from '../../disk/temporary-file'
+import { retryLonger } from './retry-longer'
 
 /** Moves a file or symbolic link over whatever is at the target, which is never seen half written. */
 export function moveFile(from: string, to: string): void {
   mkdirSync(dirname(to), { recursive: true })
   try {
-    retryIfLocked(() => renameSync(from, to))
+    retryLonger(() => renameSync(from, to))
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error
     // The git directory of a linked work tree may be on another drive.
     const temporary = temporaryFileBeside(to)
     try {
       copyFile(from, temporary.path)
-      retryIfLocked(() => renameSync(temporary.path, to))
+      retryLonger(() => renameSync(temporary.path, to))
     } finally {
       temporary.dispose()
     }

@@ -2,15 +2,15 @@ import { createHash } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { deflateSync } from 'node:zlib'
-import { removePathSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
 import { replaceFileSync } from '../../disk/replace-file'
-import { retryIfLocked } from '../../disk/retry-if-locked'
+import { removeWhenFree } from '../../disk/temporary-file'
 import type { Identity } from './identity'
 import { takeLock } from './index-file'
 import { staysInside } from './interrupted-change'
 import { commonDir } from './repository'
+import { retryLonger } from './retry-longer'
 
 interface NewCommit {
   treeId: string
@@ -70,9 +70,9 @@ function moveHead(repo: Repository, from: string | undefined, to: string, logLin
   try {
     if ((repo.findReference(ref)?.target() ?? undefined) !== from)
       throw new Error('another program has committed meanwhile — try again')
-    retryIfLocked(() => renameSync(lock, path))
+    retryLonger(() => renameSync(lock, path))
   } catch (error) {
-    removePathSync(lock)
+    removeWhenFree(lock)
     throw error
   }
   if (repo.config().findBool('core.logAllRefUpdates') === false) return
