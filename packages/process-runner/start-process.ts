@@ -27,6 +27,8 @@ export interface ProcessExit {
 }
 
 export interface RunningProcess {
+  /** Missing if the process could not be started. */
+  pid?: number
   /** Stays open until the caller ends it. Writing to a process that has exited is not an error. */
   stdin: Writable
   /** Read or `resume()` both output streams: a process blocks when its pipe is full. */
@@ -132,7 +134,7 @@ function supervise(
     recordExit(exitCode === null ? abnormalExit('signalled', `signal ${signalName}`) : exited(exitCode)),
   )
   child.on('close', settle)
-  return { stdin, stdout, stderr, finished, kill }
+  return { pid: child.pid, stdin, stdout, stderr, finished, kill }
 }
 
 /** Only the code of Node's error is kept: its message and properties can contain the arguments. */

@@ -9,6 +9,7 @@ import { isRunning } from '../../disk/run-folder'
 import { checkRepoPaths } from '../repo-paths'
 import { readGitFile } from './merge-state'
 import { BRANCH_PREFIX, LOCK_NAMES } from './repository'
+import { retryLonger } from './retry-longer'
 
 /** The folders, in the git directory, of a change that has begun. They have a journal once files may have changed. */
 export const SWITCH_FOLDER = 'tarnforge-switch'
@@ -52,14 +53,21 @@ export async function ownRepository<T>(repo: Repository, change: () => T | Promi
  * Makes a child process the owner as long as it changes the repository, because it outlives this process. Returns a
  * function that ends this.
  */
-export function lendRepository(repo: Repository, childId: number | undefined): () => void {
+export function lendRepository(repo: Repository, childId: number): () => void {
   const path = join(repo.path(), OWNER_FILE)
-  if (childId === undefined || !ownedHere.has(path)) return () => {}
+  if (!ownedHere.has(path)) return () => {}
   const setOwner = (id: number) => {
-    // The time of the file is that of the first lock.
-    const { atime, mtime } = statSync(path)
-    writeFileSync(path, String(id))
-    utimesSync(path, atime, mtime)
+    try {
+      retryLonger(() => {
+        // The time of the file is that of the first lock.
+        const { atime, mtime } = statSync(path)
+        writeFileSync(path, String(id))
+        utimesSync(path, atime, mtime)
+      })
+    } catch (error) {
+      // The child is already running. Only if this process is killed does the owner matter.
+      reportUnexpected(error)
+    }
   }
   setOwner(childId)
   return () => setOwner(process.pid)

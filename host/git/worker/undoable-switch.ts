@@ -102,7 +102,10 @@ function readHead(repo: Repository): Head {
 
 /** Renames the copies back, which also works on a full disk. */
 function undo(repo: Repository, folder: string, journal: Journal) {
-  const { files } = journal
+  const { files, head, target } = journal
+  // Git also moves HEAD when it couldn't write some of the files. This comes first: the next request completes an undo
+  // that was interrupted only if HEAD is what it was.
+  if (readGitFile(repo.path(), 'HEAD') === `ref: ${target}`) restoreHead(repo, head)
   const findEntry = entryFinderOf(repo, journal)
   // The index is written last.
   const wasIndexSwitched = compareIndex(repo, folder, journal) === 'switched'
@@ -138,6 +141,12 @@ function undo(repo: Repository, folder: string, journal: Journal) {
   }
   if (wasIndexSwitched) restoreIndex(repo, folder)
   removeLeftoverSync(folder, reportUnexpected)
+}
+
+function restoreHead(repo: Repository, { ref, commit }: Head) {
+  const branch = /^ref: (.*)/.exec(ref)?.[1]
+  if (branch) repo.setHead(branch)
+  else if (commit) repo.setHeadDetached(repo.getCommit(commit))
 }
 
 function restoreIndex(repo: Repository, folder: string) {
