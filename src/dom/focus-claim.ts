@@ -81,9 +81,13 @@ export function focusInDialog(control: HTMLElement): void {
     control.focus()
     return
   }
-  const dialog = control.closest('[role="dialog"]')
+  const dialog = control.closest<HTMLElement>('[role="dialog"]')
   // The caller has yet to set up the dialog, and may focus another of its controls.
-  queueMicrotask(() => claim.give(() => dialog?.contains(document.activeElement) || control.focus()))
+  queueMicrotask(() => {
+    claim.give(() => dialog?.contains(document.activeElement) || control.focus())
+    // If the user has gone elsewhere meanwhile, what is typed next must neither fill the dialog nor change what it covers.
+    if (!document.activeElement?.closest('[role="dialog"]')) dialog?.focus({ preventScroll: true })
+  })
 }
 
 /** Returns the focused element, or what had the focus before a claim that is still open. */

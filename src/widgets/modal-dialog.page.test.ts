@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import type * as focusClaim from '../dom/focus-claim'
 import { openPageWith } from '../testing/open-page-with'
 import type * as buttons from './buttons'
 import type * as prompts from './dialog-prompts'
@@ -7,6 +8,7 @@ import type * as modalDialog from './modal-dialog'
 import type { Dialog, DialogOptions } from './modal-dialog'
 
 declare const { openModalDialog }: typeof modalDialog
+declare const { claimForDialog }: typeof focusClaim
 declare const { confirmDialog, promptDialog }: typeof prompts
 declare const { formButton }: typeof buttons
 declare const { textInput }: typeof fields
@@ -18,6 +20,7 @@ declare global {
 }
 
 const page = await openPageWith(
+  'dom/focus-claim',
   'widgets/modal-dialog',
   'widgets/dialog-prompts',
   'widgets/buttons',
@@ -94,6 +97,23 @@ test('a dialog that appears while the user types is not answered by the text', a
   expect(await state()).toEqual({ events: [], open: ['form'], focus: 'save' })
   await page.keyboard.press('Enter')
   expect((await state()).events).toEqual(['save'])
+})
+
+test('a dialog takes the focus from what the user has clicked while it was loading, and is not filled', async () => {
+  await page.evaluate(() => {
+    const field = textInput({ id: 'behind' })
+    document.querySelector('#editor')!.append(field)
+    const loaded = Promise.withResolvers<void>()
+    const opened = claimForDialog(() => loaded.promise.then(() => openTestDialog()))
+    field.focus()
+    loaded.resolve()
+    return opened
+  })
+  await page.keyboard.type('text')
+  expect(await state()).toMatchObject({ open: ['form'], focus: 'box' })
+  expect(await page.$$eval('input', (all) => all.map(({ value }) => value))).toEqual(['', ''])
+  await page.keyboard.press('Escape')
+  expect(await state()).toMatchObject({ open: [], focus: 'behind' })
 })
 
 test('a failure focuses the control that it is about, and editing that removes it', async () => {
