@@ -1,5 +1,7 @@
 import { codeWithExtraMethods } from '@tarn-forge/common/ax-class-xml'
 import { LineStarts } from '@tarn-forge/common/line-starts'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { moveMethods as MoveMethods } from '@tarn-forge/xml-metadata/move-methods'
 import { Selection } from 'monaco-editor/editor/common/core/selection.js'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { EditorGroup } from '../editor/editor-group'
@@ -22,17 +24,27 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
   /** The version of each document that has nothing to change. */
   const checked = new WeakMap<TextModel, number>()
   const editedRanges = trackEditedText(monaco, documents)
-  documents.onDidEdit((model) => void edited.add(model))
+  let moveMethods: typeof MoveMethods | undefined
+  documents.onDidEdit((model) => {
+    edited.add(model)
+    // Even the import of a loaded module takes some time, in which the user may type on and leave half a statement.
+    if (!moveMethods) load().catch(reportUnexpected)
+  })
+
+  async function load() {
+    moveMethods = (await import('@tarn-forge/xml-metadata/move-methods')).moveMethods
+    return moveMethods
+  }
 
   return async function moveTypedMethods(model: TextModel): Promise<void> {
     if (model.isDisposed() || !edited.has(model) || model.getLanguageId() !== 'xml') return
     if (checked.get(model) === model.getVersionId()) return
-    const { moveMethods } = await import('@tarn-forge/xml-metadata/move-methods')
+    const move = moveMethods ?? (await load())
     if (model.isDisposed()) return
     const xml = model.getValue()
     const code = codeWithExtraMethods(xml)
     const onlyNames = code === movedFrom.get(model)
-    const moved = moveMethods(xml, { edited: editedRanges(model), onlyNames })
+    const moved = move(xml, { edited: editedRanges(model), onlyNames })
     if (!moved) return void checked.set(model, model.getVersionId())
     if (await documents.waitForRedo(model)) return moveTypedMethods(model)
     // What could not be moved may be movable after another edit.
