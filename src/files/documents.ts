@@ -295,7 +295,8 @@ export function createDocuments(): Documents {
     if (isOther) {
       // Undo must not make a save remove changes of the file that were never added to the unsaved edits.
       if (hadEdits) disk.file = receiveDiskText(disk.file, { hash: textHash(text), text })
-      const replace = disk.isBeforeRename && !model.canUndo() ? replaceFirstText : replaceText
+      const hasHistory = model.canUndo() || model.canRedo()
+      const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : replaceText
       replace(model, text)
     }
     disk.file = withDiskText(disk.file, text, model.getAlternativeVersionId())

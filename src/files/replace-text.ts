@@ -25,7 +25,7 @@ export function replaceText(model: TextModel, newText: string, selected?: Select
   model.updateOptions({ trimAutoWhitespace })
 }
 
-/** Like `replaceText`, but Undo can't return to the old text. The document must have nothing to undo. */
+/** Like `replaceText`, but Undo can't return to the old text. The document must have nothing to undo or redo. */
 export function replaceFirstText(model: TextModel, newText: string): void {
   model.applyEdits(editsTo(model, newText))
 }
