@@ -717,7 +717,9 @@ test('no marker of a conflict is staged, nor the longer ones of renamed files', 
   const heading = 'Heading\n=======\n'
   repo.commit({ ours: `${text}main\n`, a: `main\n${heading}` })
   expect(() => repo.git('merge', 'side')).toThrow()
-  expect(await git.gitStageAll(repo.root)).toEqual(refused('3 not staged'))
+  repo.write({ 'Renamed.xml': read(repo, 'a') })
+  expect(await git.gitStageAll(repo.root)).toEqual(refused('4 not staged'))
+  removePathSync(join(repo.root, 'Renamed.xml'))
   for (const [path, marker] of [
     ['a', '>>>>>>> side'],
     ['ours', '========'],

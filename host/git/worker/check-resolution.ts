@@ -12,6 +12,8 @@ const XML_FILE = /\.(xml|rnrproj)$/i
 const LABEL_FILE = /\.label\.txt$/i
 const PROJECT_FILE = /\.rnrproj$/i
 
+export const isMetadataFile = (path: string) => XML_FILE.test(path) || LABEL_FILE.test(path)
+
 /**
  * Returns what is wrong with the resolved file of a conflict, such as one from which only the markers were deleted: git
  * compares lines, so the end tag of an element can belong to what the other side has written. Faults that one of the

@@ -4,11 +4,12 @@ import type { Commit, Index, Repository } from 'es-git'
 import { hasConflictMarkers } from '../conflict-markers'
 import type { GitAuthor } from '../git-protocol'
 import { lossText } from '../loss-text'
-import { findLostElements, findMergeFault } from './check-resolution'
+import { findLostElements, findMergeFault, isMetadataFile } from './check-resolution'
 import { readIdentities } from './identity'
 import { type StagedVersion, stageVersions } from './index-file'
 import { loadIndexForChange } from './index-refresh'
 import {
+  currentOperation,
   entryFinder,
   filterRefusal,
   headCommit,
@@ -32,10 +33,11 @@ export function stage(repo: Repository, paths: string[], dropped: string[] = [])
   requireUnlocked(repo)
   const rows = new Map(readRowsOf(repo, paths).map((row) => [row.path, row]))
   const index = loadIndexForChange(repo)
+  const isMerging = hasMerged(repo, index)
   try {
     for (const path of paths) {
       const row = rows.get(path) ?? rows.get(`${path}/`)
-      const refusal = stageRefusal(repo, row?.path ?? path, row)
+      const refusal = stageRefusal(repo, row?.path ?? path, row, isMerging)
       if (refusal) throw new Error(refusal)
       const lost = lostElements(repo, row)
       if (lost.some((name) => !dropped.includes(name))) return lost
@@ -53,12 +55,14 @@ export function stageAll(repo: Repository): string[] {
   requireUnlocked(repo)
   const rows = readRows(repo)
   const index = loadIndexForChange(repo)
+  const isMerging = hasMerged(repo, index)
   const refusals: string[] = []
   try {
     for (const row of rows) {
       if (!classifyUnstaged(row)) continue
       const { path, workTree } = row
-      const refusal = oneSideRefusal(row) ?? stageRefusal(repo, path, row) ?? lossRefusal(repo, row)
+      const refusal =
+        oneSideRefusal(row) ?? stageRefusal(repo, path, row, isMerging) ?? lossRefusal(repo, row)
       if (refusal) refusals.push(refusal)
       else if (workTree === 'absent') index.removePath(path)
       else addPath(index, path)
@@ -164,6 +168,9 @@ function addPath(index: Index, path: string) {
     if (index.getByPath(path, stage)) index.removePath(path, { stage })
 }
 
+/** `git stash pop` leaves conflicts without an operation in progress. */
+const hasMerged = (repo: Repository, index: Index) => !!currentOperation(repo) || index.hasConflicts()
+
 /** Staging some files of a conflict would undo what one side did: a deletion, or changes that git couldn't merge. */
 function oneSideRefusal({ path, deletedBy, isNotMerged, workTree }: StatusRow): string | null {
   if (isNotMerged)
@@ -181,12 +188,22 @@ const lostElements = (repo: Repository, row?: StatusRow) =>
   row && isResolvedFile(repo, row) ? findLostElements(repo, row.path) : []
 
 const isResolvedFile = (repo: Repository, { path, index, workTree }: StatusRow) =>
-  index === 'unmerged' && workTree !== 'absent' && lstatSync(workTreePath(repo, path)).isFile()
+  index === 'unmerged' && workTree !== 'absent' && isFile(repo, path)
 
-function stageRefusal(repo: Repository, path: string, row?: StatusRow): string | null {
-  if (row && isResolvedFile(repo, row)) {
-    if (hasConflictMarkers(readFileSync(workTreePath(repo, path), 'latin1')))
-      return `'${path}' still has conflict markers — resolve the conflict first`
+const isFile = (repo: Repository, path: string) => lstatSync(workTreePath(repo, path)).isFile()
+
+function stageRefusal(
+  repo: Repository,
+  path: string,
+  row: StatusRow | undefined,
+  isMerging: boolean,
+): string | null {
+  const isResolved = row && isResolvedFile(repo, row)
+  // Git takes a file of a conflict for a new one if it was renamed.
+  const isNew = isMerging && row?.isUntracked && isMetadataFile(path) && isFile(repo, path)
+  if ((isResolved || isNew) && hasConflictMarkers(readFileSync(workTreePath(repo, path), 'latin1')))
+    return `'${path}' still has conflict markers — resolve the conflict first`
+  if (isResolved) {
     const fault = findMergeFault(repo, path)
     if (fault) {
       const lost = findLostElements(repo, path)
