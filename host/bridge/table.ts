@@ -163,7 +163,7 @@ export const bridgeTable = {
   },
   git: {
     status: packed('git:status', 'root'),
-    commit: packed('git:commit', 'message', 'root'),
+    commit: packed('git:commit', 'message', 'root', 'branch'),
     stage: packed('git:stage', 'paths', 'root', 'dropped'),
     stageAll: { ...packed('git:stage', 'root'), fixed: { all: true } },
     unstage: packed('git:unstage', 'paths', 'root'),

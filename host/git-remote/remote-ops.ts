@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createKeyedTaskQueue } from '@tarn-forge/common/task-queue'
 import { isSameFolder } from '../disk/inside'
-import { FOREIGN_FILES_TEXT, untrustedRepositoryText } from '../git/error-text'
+import { FOREIGN_FILES_TEXT, otherBranchText, untrustedRepositoryText } from '../git/error-text'
 import { findRepo } from '../git/find-repo'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
 import { classify, LOG_FORMAT, nonEmptyLines, parseLog, withoutUserInfo } from './git-output'
@@ -169,8 +169,7 @@ export function createRemoteOps(
   async function refuseOtherBranch(op: RemoteOp, root: string, branch: string | null) {
     const current = await currentBranch(root)
     if (current === branch) return null
-    const nameOf = (name: string | null) => (name === null ? 'no branch' : `"${name}"`)
-    const text = `nothing was ${op === 'pull' ? 'merged' : 'pushed'}: ${nameOf(current)} is checked out now, not ${nameOf(branch)}`
+    const text = otherBranchText(op === 'pull' ? 'merged' : 'pushed', current, branch)
     return refusal(op, 'error', text, await stateOfRoot(root))
   }
 

@@ -65,6 +65,8 @@ export interface GitRequest {
   /** A branch name. */
   name?: string
   create?: boolean
+  /** The branch to commit to, or null on a detached HEAD. If another one is checked out, nothing is committed. */
+  branch?: string | null
   /** The commit that the branch is expected to name. */
   tip?: string
   /** When the user was asked, in milliseconds since the epoch. Files that have changed since are not discarded. */

@@ -7,6 +7,12 @@ export const FOREIGN_FILES_TEXT =
 /** The terminal opens in the metadata folder, so the advice names that of the repository. */
 export const terminalAdvice = (folder: string) => `use git in the terminal, in ${folder}`
 
+/** Explains why nothing was "pushed", for example. Null stands for a detached HEAD. */
+export function otherBranchText(operation: string, current: string | null, expected: string | null): string {
+  const nameOf = (branch: string | null) => (branch === null ? 'no branch' : `"${branch}"`)
+  return `nothing was ${operation}: ${nameOf(current)} is checked out now, not ${nameOf(expected)}`
+}
+
 /** Explains the errors of libgit2 that the user can do something about. `top` is the repository's folder. */
 export function gitErrorText(error: unknown, top: string): string {
   const message = messageOf(error)

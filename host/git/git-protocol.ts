@@ -24,7 +24,7 @@ export interface RepositoryMethods {
   unstage: Method<{ paths: string[] }, unknown>
   unstageAll: Method<NoArgs, { keptCount?: number }>
   discard: Method<{ paths: string[]; askedAt?: number }, unknown>
-  commit: Method<{ message: string; author: GitAuthor }, { oid: string }>
+  commit: Method<{ message: string; author: GitAuthor; branch?: string | null }, { oid: string }>
   branches: Method<NoArgs, Omit<GitBranchList, 'isRepo'>>
   checkout: Method<{ name: string; create: boolean }, { current: string }>
   deleteBranch: Method<{ name: string; tip?: string }, unknown>

@@ -889,6 +889,18 @@ test('a repository without commits can be staged and unstaged', async () => {
   expect((await git.gitStatus(root)).unstaged).toEqual([{ path: 'a', status: 'untracked' }])
 })
 
+test.each(['main', null])('a commit that was meant for %s is refused on another branch', async (shown) => {
+  const repo = tempRepo({ a: 'a' })
+  if (shown === null) repo.git('checkout', '-q', '--detach')
+  repo.write({ a: 'b' })
+  repo.git('add', 'a')
+  repo.git('checkout', '-qb', 'release')
+  const refusal = `"release" is checked out now, not ${shown ? `"${shown}"` : 'no branch'}`
+  expect(await git.gitCommitStaged('x', repo.root, shown)).toEqual(refused(refusal))
+  expect(repo.git('log', '--format=%s')).toBe('baseline\n')
+  expect(await git.gitCommitStaged('x', repo.root, 'release')).toMatchObject(OK)
+})
+
 test('a file that is only marked as new is not committed', async () => {
   const repo = tempRepo({ a: 'a' })
   repo.write({ a: 'b', marked: 'new' })

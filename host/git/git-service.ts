@@ -44,8 +44,8 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     gitUnstageAll: (root: string) => change(root, (top) => call('unstageAll', { top })),
     gitDiscard: (paths: unknown, root: string, askedAt?: number) =>
       change(root, (top) => call('discard', { top, paths: checkRepoPaths(paths), askedAt })),
-    gitCommitStaged: (message: string, root: string) =>
-      change(root, (top) => call('commit', { top, message, author: getAuthor() })),
+    gitCommitStaged: (message: string, root: string, branch?: string | null) =>
+      change(root, (top) => call('commit', { top, message, author: getAuthor(), branch })),
     gitCheckout: (name: string, create: boolean, root: string) =>
       change(root, (top) => call('checkout', { top, name, create })),
     gitDeleteBranch: (name: string, root: string, tip?: string) =>

@@ -87,12 +87,12 @@ export function startGitService(
   router.handle('git:status', async (_from, request) => git.gitStatus(await rootOf(request)))
   router.handle('git:branch', async (_from, request) => git.gitBranches(await rootOf(request)))
   router.handle('git:log', async (_from, request) => git.gitLog(await rootOf(request)))
-  router.handle('git:commit', async (_from, request) =>
-    shell.finishBeforeQuit(
-      'committing',
-      git.gitCommitStaged(text(fieldsOf(request).message), await rootOf(request)),
-    ),
-  )
+  router.handle('git:commit', async (_from, request) => {
+    const { message, branch } = fieldsOf(request)
+    const expected = branch === null ? null : optionalString(branch)
+    const committed = git.gitCommitStaged(text(message), await rootOf(request), expected)
+    return shell.finishBeforeQuit('committing', committed)
+  })
   router.handle('git:stage', async (_from, request) => {
     const { all, paths = [], dropped } = fieldsOf(request)
     const root = await rootOf(request)

@@ -134,7 +134,7 @@ test('a git command elsewhere refreshes the panel, and a commit asks about unsav
     await expect.poll(() => page.$('#git-confirm')).toBeNull()
   }
   await expect.poll(() => textOf('#git-status-line')).toBe('committed 01234567')
-  expect(await callsOf('git.commit')).toHaveLength(1)
+  expect(await callsOf('git.commit')).toEqual([['git.commit', 'x', '/last', 'main']])
   expect(await page.$eval('#git-commit-message', (box) => (box as HTMLTextAreaElement).value)).toBe(
     'typed on',
   )

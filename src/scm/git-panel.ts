@@ -247,12 +247,12 @@ export function createGitPanel(
     const message = typed.trim()
     if (!message) return showOutcome('enter a commit message', true)
     if (status.merging) return showOutcome(mergeInProgressText(status.root), true)
-    const { root, staged } = status
+    const { root, staged, branch } = status
     isCommitting = true
     updateCommitControls()
     try {
       if (!(await mayLeaveOutEdits(root, staged))) return
-      await report<{ oid: string }>(root, bridge.git.commit(message, root), ({ oid }) => {
+      await report<{ oid: string }>(root, bridge.git.commit(message, root, branch), ({ oid }) => {
         drafts.set(root, textAfter(typed, drafts.get(root)))
         if (shownRoot.root === root) messageBox.value = drafts.get(root)
         return `committed ${oid.slice(0, 8)}`

@@ -77,10 +77,10 @@ const methods: {
       return keptCount > 0 ? { keptCount } : {}
     }),
   discard: ({ top, paths, askedAt }) => change(top, (repo) => discard(repo, paths, askedAt)),
-  async commit({ top, message, author }) {
+  async commit({ top, message, author, branch }) {
     if (message.trim() === '') throw new Error('empty commit message')
     if (mergeState(top).merging) throw new Error(mergeInProgressText(top))
-    return { oid: await change(top, (repo) => commitStaged(repo, message, author)) }
+    return { oid: await change(top, (repo) => commitStaged(repo, message, author, branch)) }
   },
   async branches({ top }) {
     const repo = await open(top)

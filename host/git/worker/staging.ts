@@ -2,6 +2,7 @@ import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Commit, Index, Repository } from 'es-git'
 import { hasConflictMarkers } from '../conflict-markers'
+import { otherBranchText } from '../error-text'
 import type { GitAuthor } from '../git-protocol'
 import { lossText } from '../loss-text'
 import { findLostElements, findMergeFault, isMetadataFile } from './check-resolution'
@@ -9,6 +10,7 @@ import { readIdentities } from './identity'
 import { type StagedVersion, stageVersions } from './index-file'
 import { loadIndexForChange } from './index-refresh'
 import {
+  currentBranch,
   currentOperation,
   entryFinder,
   filterRefusal,
@@ -132,8 +134,13 @@ function findChanged(repo: Repository, pathspecs: string[]): string[] {
   return changed
 }
 
-/** Commits the index as it is, and returns the id of the commit. */
-export async function commitStaged(repo: Repository, message: string, settings: GitAuthor): Promise<string> {
+/** Commits the index as it is, and returns the id of the commit. Throws if another branch than `branch` is checked out. */
+export async function commitStaged(
+  repo: Repository,
+  message: string,
+  settings: GitAuthor,
+  branch = currentBranch(repo),
+): Promise<string> {
   requireNoOperation(repo)
   requireUnlocked(repo)
   const index = repo.index()
@@ -143,6 +150,8 @@ export async function commitStaged(repo: Repository, message: string, settings: 
   if (!treeId || treeId === parent?.treeId())
     throw new Error('nothing staged to commit: "+" beside a change stages it')
   const identities = await readIdentities(repo, settings)
+  const current = currentBranch(repo)
+  if (current !== branch) throw new Error(otherBranchText('committed', current, branch))
   return writeCommit(repo, { treeId, parentId: parent?.id(), message, ...identities })
 }
 
