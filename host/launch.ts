@@ -4,6 +4,7 @@ import { chosenTheme } from '@tarn-forge/common/theme'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { appVersion, builtFile } from './app-folder'
 import { readTextIfExists } from './disk/regular-file'
+import { removeLocalGitVariables } from './git/local-variables'
 import type { DesktopShell } from './shell/desktop-shell'
 import { startDesktopShell } from './shell/start-shell'
 import { createSplashHtml, SPLASH_WINDOW } from './splash/splash-page'
@@ -16,6 +17,7 @@ function readTheme(dataFolder: string) {
 
 /** Starts the application. The browser is launched first so that it starts while the services are being loaded. */
 export async function launch(): Promise<DesktopShell> {
+  removeLocalGitVariables()
   const shell = startDesktopShell({
     applicationName: 'tarn-forge',
     version: appVersion,
