@@ -149,11 +149,12 @@ export function initFileCommands(host: FileCommandsHost): void {
     // A write that was pending at the rename may have saved the text, under the old name.
     if (!documents.isUriDirty(model.uri.toString())) return documents.refresh()
     const { renameNameAndDeclaration } = await import('@tarn-forge/xml-metadata/rename-declaration')
+    await documents.waitForRedo(model)
     if (model.isDisposed()) return
     const withNewName = () => renameNameAndDeclaration(model.getValue(), rename.oldName, rename.newName)
     try {
       const latest = withNewName()
-      if (model.canUndo()) {
+      if (model.canUndo() || model.canRedo()) {
         // The cursors follow this edit, but not the next ones.
         replaceText(model, latest)
         const restoreViews = editorGroups.rememberViews(model)

@@ -25,7 +25,10 @@ export function replaceText(model: TextModel, newText: string, selected?: Select
   model.updateOptions({ trimAutoWhitespace })
 }
 
-/** Like `replaceText`, but Undo can't return to the old text. The document must have nothing to undo or redo. */
+/**
+ * Like `replaceText`, but Undo can't return to the old text. The document must have nothing to undo. If it has something to
+ * redo, another edit must follow, because Redo would change the wrong place.
+ */
 export function replaceFirstText(model: TextModel, newText: string): void {
   model.applyEdits(editsTo(model, newText))
 }
