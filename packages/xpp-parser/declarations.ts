@@ -5,6 +5,9 @@ import { isMacroText } from './macro-text'
 import { followsName, NO_RECENT_MACRO, Statements } from './statements'
 import type { XppTree } from './tree'
 
+/** No class has more. Without a limit, a look ahead over damaged text takes quadratic time. */
+const MAX_MODIFIERS = 5
+
 /** Parses the top level of a text, classes and their members. */
 export class XppParser extends Statements {
   /** Parses any text without throwing. Syntax errors become ERROR and missing nodes. */
@@ -246,7 +249,7 @@ export class XppParser extends Statements {
   private beginsOuterClass(opening: number): boolean {
     let at = this.pos
     while (this.kindAt(at) === K.bracket_open && this.partnerOf(at)) at = this.afterBracket(at)
-    while (hasTrait(this.kindAt(at), Trait.modifier)) at++
+    for (let count = 0; count < MAX_MODIFIERS && hasTrait(this.kindAt(at), Trait.modifier); count++) at++
     const isClass = this.kindAt(at) === K.class || this.kindAt(at) === K.interface
     return isClass && this.startsLine(this.pos) && this.indentAt(this.pos) <= this.indentAt(opening)
   }
