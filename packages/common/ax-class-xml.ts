@@ -17,8 +17,8 @@ export function findCodeStart(xml: string): number | null {
   return brace === -1 ? null : brace + 1
 }
 
-/** "]]>" ends a section, so code that contains it is split into two. */
-const CODE_SECTION = /<(Declaration|Source)>\s*<!\[CDATA\[(.*?)\]\]>(?!<!\[CDATA\[)/gs
+/** "]]>" ends a section, so code that contains it is split into two. A section without an end has no code here. */
+const CODE_SECTION = /<(Declaration|Source)>\s*<!\[CDATA\[(?:(.*?)\]\]>(?!<!\[CDATA\[)|.*)/gs
 
 /**
  * Returns the code in which an element may have methods that need a `<Method>` of their own, or null. It is cheap to
@@ -42,7 +42,8 @@ export function isClassDeclaration(code: string): boolean {
 }
 
 export function hasMethodInClass(code: string): boolean {
-  return /\{.*\(/s.test(code)
+  const body = code.indexOf('{')
+  return body !== -1 && code.includes('(', body)
 }
 
 /** Whether text follows the first closing brace that is indented like the method. Saves parsing all other methods. */

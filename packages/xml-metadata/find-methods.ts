@@ -15,19 +15,29 @@ export function findMethods(code: string): FoundMethod[] {
   const [type] = tree.root.childrenOfType('class_declaration', 'interface_declaration')
   const body = type?.child('class_body')
   if (!body) return []
-  const inClass = body.childrenOfType('method_declaration')
-  const methods = [...inClass, ...tree.root.childrenOfType('method_declaration')]
-  const isWithin = (node: XppNode, method: XppNode) =>
-    method.startOffset <= node.startOffset && node.endOffset <= method.endOffset
-  const errors = [...tree.errors()]
-  // With an error elsewhere, it isn't certain where the methods begin and end.
-  if (errors.some((error) => !methods.some((method) => isWithin(error, method)))) return []
+  const comments = new Map<XppNode, XppNode[]>()
+  for (const parent of [body, tree.root]) {
+    const beside = parent.childrenOfType('comment')
+    for (const method of parent.childrenOfType('method_declaration')) comments.set(method, beside)
+  }
+  const methods = [...comments.keys()].sort((a, b) => startOf(a) - startOf(b))
+  const damaged = new Set<XppNode>()
+  for (const error of tree.errors()) {
+    const next = countBefore(methods, error.startOffset + 1, startOf)
+    // A missing token can be where one method ends and the next one begins.
+    const around = methods
+      .slice(Math.max(0, next - 2), next)
+      .filter(({ endOffset }) => error.endOffset <= endOffset)
+    // With an error elsewhere, it isn't certain where the methods begin and end.
+    if (around.length === 0) return []
+    for (const method of around) damaged.add(method)
+  }
   return methods.flatMap((method) => {
     const name = method.field('name')
-    if (!name || name.isMissing || errors.some((error) => isWithin(error, method))) return []
+    if (!name || name.isMissing || damaged.has(method)) return []
     // "super();" is a call, and in "public void ()" the name is still missing.
     if (!method.child('type') && !sameName(name.text, 'new')) return []
-    return { name: name.text, ...withComments(code, inClass.includes(method) ? body : tree.root, method) }
+    return { name: name.text, ...withComments(code, comments.get(method)!, method) }
   })
 }
 
@@ -53,18 +63,43 @@ export function declaredName(code: string, name: string): string {
 const withClass = (code: string) => `${SHELL}${code}\n}`
 const SHELL = 'class X {\n'
 
-/** The comments directly above the method belong to it, and one behind it on its last line. */
-function withComments(code: string, parent: XppNode, method: XppNode): { from: number; to: number } {
+/**
+ * The comments directly above the method belong to it, and one behind it on its last line. `comments` are those beside
+ * the method, in source order.
+ */
+function withComments(code: string, comments: XppNode[], method: XppNode): { from: number; to: number } {
   let from = method.startOffset
   let to = method.endOffset
-  const comments = parent.childrenOfType('comment')
-  for (const { startOffset, endOffset } of comments.toReversed()) {
-    if (endOffset > from) continue
-    const isOwnLine = /(?:^|\n)[ \t]*$/.test(code.slice(0, startOffset))
-    if (!isOwnLine || !/^[ \t]*\r?\n?[ \t]*$/.test(code.slice(endOffset, from))) break
+  for (let at = countBefore(comments, from, startOf) - 1; at >= 0; at--) {
+    const { startOffset, endOffset } = comments[at]!
+    const isOwnLine = indentAt(code, startOffset) !== undefined
+    if (!isOwnLine || !/^[ \t]*(?:\r?\n[ \t]*)?$/.test(code.slice(endOffset, from))) break
     from = startOffset
   }
-  for (const { startOffset, endOffset } of comments)
-    if (startOffset >= to && /^[ \t]*$/.test(code.slice(to, startOffset))) to = endOffset
+  for (let at = countBefore(comments, to, startOf); at < comments.length; at++) {
+    const { startOffset, endOffset } = comments[at]!
+    if (!/^[ \t]*$/.test(code.slice(to, startOffset))) break
+    to = endOffset
+  }
   return { from, to }
+}
+
+/** Returns how many of the items, which are in source order, start before the offset. */
+export function countBefore<T>(items: readonly T[], offset: number, startOf: (item: T) => number): number {
+  let low = 0
+  for (let high = items.length; low < high; ) {
+    const middle = (low + high) >> 1
+    if (startOf(items[middle]!) < offset) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+const startOf = ({ startOffset }: XppNode) => startOffset
+
+/** Returns the white space before the offset if nothing else precedes it in its line. */
+export function indentAt(code: string, offset: number): string | undefined {
+  let start = offset
+  while (start > 0 && ' \t'.includes(code[start - 1]!)) start--
+  return start === 0 || code[start - 1] === '\n' ? code.slice(start, offset) : undefined
 }

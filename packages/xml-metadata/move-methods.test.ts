@@ -121,3 +121,12 @@ test('only edited methods get the names in their code', () => {
   const start = xml.indexOf('void two')
   expect(moveMethods(xml, { edited: [{ start, end: start }] })?.xml).toBe(inList(['a', run], ['two', two]))
 })
+
+// In quadratic time, each of these takes longer than a test may.
+test.each([
+  ['open braces', '{'.repeat(1_000_000), false],
+  ['sections without an end', '<Source><![CDATA['.repeat(100_000), false],
+  ['methods', Array.from({ length: 20_000 }, (_, at) => `//\nvoid a${at}() {}\n`).join(''), true],
+])('many %s take linear time', (_, code, hasMethods) =>
+  expect(moveMethods(element(`class X\n{\n${code}}`)) !== null).toBe(hasMethods),
+)

@@ -6,7 +6,14 @@ import {
 } from '@tarn-forge/common/ax-class-xml'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { findStrayText, type StrayText } from '@tarn-forge/common/stray-text'
-import { declaredName, type FoundMethod, findMethods, findMethodsWithoutClass } from './find-methods'
+import {
+  countBefore,
+  declaredName,
+  type FoundMethod,
+  findMethods,
+  findMethodsWithoutClass,
+  indentAt,
+} from './find-methods'
 import { contentEnd, type ElementSpan, scanXml, XmlError } from './scan-xml'
 
 const CDATA_START = '<![CDATA['
@@ -92,7 +99,17 @@ export function moveMethods(
       ...strayText.flatMap((text) => inMarkup(xml, sourceCode, text)),
     ]
     const moves = withFreeNames(found, namesByList)
-    edits.push(...moves.flatMap((move) => editsFor(xml, move, moves)))
+    const startOf = ({ place }: Move) => place.start
+    const first = new Map(moves.toReversed().map((move) => [startOf(move), move]))
+    const last = new Map(moves.map((move) => [startOf(move), move]))
+    const eol = xml.includes('\r\n') ? '\r\n' : '\n'
+    // The first indented tag is a child of the root.
+    const step = /\n([ \t]+)</.exec(xml)?.[1] ?? '\t'
+    for (const move of moves) {
+      const isFirst = first.get(startOf(move)) === move
+      const isLast = last.get(startOf(move)) === move
+      edits.push(...editsFor(move, { eol, step, isFirst, isLast }))
+    }
   }
   if (edits.length === 0) return null
   // What is inserted at an offset comes before what is removed from there on. The sort is stable: methods that go to the
@@ -159,7 +176,7 @@ function inMarkup(xml: string, sourceCode: ElementSpan, { start, end }: StrayTex
   const parent = parentOfList(sourceCode, start) ?? sourceCode
   const list = childOf(parent, 'Methods')
   const isInList = list && list.start < start && start < list.end
-  const at = isInList && (list.children.findLast((method) => method.start < start)?.end ?? list.openEnd)
+  const at = isInList && (childBefore(list, start)?.end ?? list.openEnd)
   const place = at ? { list, start: at, end: at, indent: indentBefore(xml, list!) } : endOfList(xml, parent)
   const from = xml.slice(0, start).trimEnd().length
   const code = xml.slice(from, end) + /\s*/.exec(xml.slice(end))![0]
@@ -169,9 +186,14 @@ function inMarkup(xml: string, sourceCode: ElementSpan, { start, end }: StrayTex
 
 /** Returns the innermost element with a list of methods around the offset. */
 function parentOfList(element: ElementSpan, offset: number): ElementSpan | undefined {
-  const inner = element.children.find(({ start, end }) => start < offset && offset < end)
-  return (inner && parentOfList(inner, offset)) ?? (childOf(element, 'Methods') && element)
+  const before = childBefore(element, offset)
+  const inner = before && offset < before.end ? parentOfList(before, offset) : undefined
+  return inner ?? (childOf(element, 'Methods') && element)
 }
+
+/** Returns the last child that starts before the offset. */
+const childBefore = ({ children }: ElementSpan, offset: number) =>
+  children[countBefore(children, offset, ({ start }) => start) - 1]
 
 function endOfList(xml: string, parent: ElementSpan): Place | undefined {
   const list = childOf(parent, 'Methods')
@@ -189,34 +211,36 @@ function endOfList(xml: string, parent: ElementSpan): Place | undefined {
 }
 
 function movesTo(place: Place | undefined, section: Section, methods: FoundMethod[]): Move[] {
-  const isConditional = /^\s*#(?:if|endif)/im.test(section.code)
+  const isConditional = /^[ \t]*#(?:if|endif)/im.test(section.code)
   return place && !isConditional ? methods.map((method) => ({ section, method, place })) : []
 }
 
 /** Leaves out the methods whose name another one has in that list. */
 function withFreeNames(moves: Move[], namesByList: ReadonlyMap<ElementSpan, string[]>): Move[] {
-  const added: Move[] = []
-  for (const move of moves) {
-    const { list } = move.place
-    const names = added.filter(({ place }) => place.list === list).map(({ method }) => method.name)
-    const taken = [...names, ...((list && namesByList.get(list)) ?? [])]
-    if (!taken.some((name) => sameName(name, move.method.name))) added.push(move)
-  }
-  return added
+  const taken = new Map<ElementSpan | undefined, Set<string>>()
+  return moves.filter(({ method, place: { list } }) => {
+    const names = taken.get(list) ?? new Set(list && namesByList.get(list)?.map((name) => name.toLowerCase()))
+    taken.set(list, names)
+    const name = method.name.toLowerCase()
+    return !names.has(name) && names.add(name)
+  })
 }
 
-/** Returns the edits that move a method. `moves` are all that are made. */
-function editsFor(xml: string, { section, method, place }: Move, moves: Move[]): Edit[] {
+interface Layout {
+  eol: string
+  /** The indentation of one level. */
+  step: string
+  /** Whether the method is the first or the last that is moved to its place. */
+  isFirst: boolean
+  isLast: boolean
+}
+
+/** Returns the edits that move a method. */
+function editsFor({ section, method, place }: Move, { eol, step, isFirst, isLast }: Layout): Edit[] {
   const { start, code } = section
   const { name, from, to } = method
   const { indent, opening } = place
-  const eol = xml.includes('\r\n') ? '\r\n' : '\n'
-  // The first indented tag is a child of the root.
-  const step = /\n([ \t]+)</.exec(xml)?.[1] ?? '\t'
   const line = (depth: number, text: string) => eol + indent + step.repeat(depth) + text
-  const beside = moves.filter((other) => other.place.start === place.start)
-  const isFirst = beside[0]!.method === method
-  const isLast = beside.at(-1)!.method === method
   const beforeList = opening === 'own line' ? eol + indent : ''
   const listStart = opening && isFirst ? `${beforeList}<Methods>` : ''
   // In a form, the code of a data source is indented by eight spaces, and that of its fields by twelve.
@@ -253,9 +277,6 @@ function indentAsCode({ start, code }: Section, { from, to }: FoundMethod, codeI
   })
 }
 
-/** Returns the white space before the offset if nothing else precedes it in its line. */
-const indentAt = (code: string, offset: number) => /(?:^|\n)([ \t]*)$/.exec(code.slice(0, offset))?.[1]
-
 const UNCHANGED = { skipped: 0, indent: '' }
 
 /** Returns the lists of methods: the element's own, and in a form those of its data sources and controls. */
@@ -284,7 +305,10 @@ function codeOf(xml: string, span: ElementSpan): Section | undefined {
 }
 
 const indentBefore = (xml: string, { start }: ElementSpan) =>
-  /[ \t]*$/.exec(xml.slice(xml.lastIndexOf('\n', start) + 1, start))![0]
+  spaceAtEnd(xml.slice(xml.lastIndexOf('\n', start) + 1, start))
+
+/** The regular expression for it takes quadratic time in a long run of white space. */
+const spaceAtEnd = (text: string) => text.slice(text.trimEnd().length)
 
 const NOTHING = { prefix: '', moved: [], suffix: '' }
 
@@ -310,7 +334,7 @@ const childOf = (parent: ElementSpan | undefined, name: string) =>
 
 /** Returns the range to remove: the method with the white space above it. */
 function gapLeftBy({ start, code, isMarkup }: Section, { from, to }: FoundMethod): TextRange {
-  const before = /\s*$/.exec(code.slice(0, from))![0]
+  const before = spaceAtEnd(code.slice(0, from))
   // At the start of a CDATA section, the white space below it goes instead.
   if (before.length === from && !isMarkup)
     return { start: start + from, end: start + to + /^\s*/.exec(code.slice(to))![0].length }

@@ -200,8 +200,12 @@ export function isCode({ tag, parent }: Place): boolean {
 /** The platform writes line breaks around X++, which models tend to leave out. Takes missing ones from `example`. */
 export function withOuterLineBreaks(source: string, example: string): string {
   const [before = ''] = /^\r?\n/.exec(example) ?? []
-  const [after = ''] = /(\r?\n)+$/.exec(example) ?? []
-  return (/^\s*\n/.test(source) ? '' : before) + source + (/\n\s*$/.test(source) ? '' : after)
+  const [after = ''] = /(?<!\n)(?:\r?\n)+$/.exec(example) ?? []
+  return (
+    (/^\s*\n/.test(source) ? '' : before) +
+    source +
+    (source.includes('\n', source.trimEnd().length) ? '' : after)
+  )
 }
 
 /** Adds the children that the platform always writes, and gives all children the platform's form. */

@@ -39,3 +39,8 @@ final class A_Extension {}]]></Declaration><Methods><Method><Source><![CDATA[
 ])('%s names %j', (xml, names) =>
   expect(listNewParts(null, xml).references.map(({ name }) => name)).toEqual(names),
 )
+
+test('blank lines take linear time', () => {
+  const xml = `<AxClass><Declaration>${'\n'.repeat(1_000_000)}class A extends B {}</Declaration></AxClass>`
+  expect(listNewParts(null, xml).references).toEqual([{ name: 'B', types: ['AxClass'] }])
+})

@@ -44,9 +44,10 @@ const NAMED_TYPES = new Map<string, readonly string[]>(
 
 /** The attributes by which code extends or handles another element. */
 const EXTENDING_ATTRIBUTE =
-  /^\s*\[\s*(?:ExtensionOf|SubscribesTo|\w+HandlerFor|\w+EventHandler)(?:Attribute)?\s*\(\s*\w+Str\s*\(\s*(\w+)/gim
+  /^[ \t]*\[\s*(?:ExtensionOf|SubscribesTo|\w+HandlerFor|\w+EventHandler)(?:Attribute)?\s*\(\s*\w+Str\s*\(\s*(\w+)/gim
 
-const BASE_CLASS = /^\s*(?:(?:public|internal|abstract|final|static)\s+)*class\s+\w+\s+extends\s+(\w+)/gim
+const BASE_CLASS =
+  /^[ \t]*(?:(?:public|internal|abstract|final|static)\s+){0,5}class\s+\w+\s+extends\s+(\w+)/gim
 
 /** Returns the types of the elements that a property can name, or undefined for any other property. */
 export function typesNamedBy(parentTag: string, tag: string): readonly string[] | undefined {

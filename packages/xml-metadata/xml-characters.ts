@@ -1,7 +1,7 @@
 const FORBIDDEN = /[^\t\n\r\u{20}-\u{d7ff}\u{e000}-\u{fffd}\u{10000}-\u{10ffff}]/u
-/** In the first three, a reference is ordinary text. */
+/** In the first three, a reference is ordinary text. What is not closed extends to the end. */
 const SECTION_OR_REFERENCE =
-  /<!\[CDATA\[.*?\]\]>|<!--.*?-->|<\?.*?\?>|&#(?:x(?<hex>[\da-f]+)|(?<decimal>\d+));/gis
+  /<!\[CDATA\[(?:.*?\]\]>|.*)|<!--(?:.*?-->|.*)|<\?(?:.*?\?>|.*)|&#(?:x(?<hex>[\da-f]+)|(?<decimal>\d+));/gis
 
 /**
  * Throws if the text has a character that XML can't hold, such as a backspace, also when it is written as a reference
