@@ -2,6 +2,7 @@ import './approval-dock.css'
 import type { ChatApprovalRequest } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { isCharacter } from '../dom/typing'
 import { toolButton } from '../widgets/buttons'
 
 const OUTCOME_TEXTS = {
@@ -131,9 +132,9 @@ function renderApproval(
     if (!event.repeat) answer(event.key === 'Enter' && event.target !== deny)
   }
 
-  function isTyping({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent) {
+  function isTyping(event: KeyboardEvent) {
     // A space scrolls the preview and presses the other buttons, whereas Approve has Enter.
-    return key.length === 1 && !ctrlKey && !altKey && !metaKey && (key !== ' ' || target === approve)
+    return isCharacter(event) && (event.key !== ' ' || event.target === approve)
   }
 
   return h(

@@ -7,6 +7,7 @@ import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
 import { isTextField } from '../dom/text-field'
+import { hasTypedSince } from '../dom/typing'
 import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
 import { askAboutChanges } from '../files/saving'
 import { showToast } from '../toast/toast'
@@ -51,8 +52,7 @@ export function createDebugController(
   let isStarting = false
   /** Whether a stop opens its file here, instead of pulling the user of another window out of theirs. */
   let isFollowing = false
-  /** Whether the user has typed here since the last command. */
-  let hasTyped = false
+  let lastCommandAt = 0
 
   const action = (run: () => Promise<unknown>) => () => void run().catch(reportUnexpected)
   const actions: DebugActions = {
@@ -75,14 +75,6 @@ export function createDebugController(
     event.preventDefault()
     if (!event.repeat) actions.continueExecution()
   })
-  listen(
-    window,
-    'keydown',
-    ({ key, ctrlKey, altKey, metaKey }) => {
-      if (key.length === 1 && !ctrlKey && !altKey && !metaKey) hasTyped = true
-    },
-    true,
-  )
   bridge.debug.onEvent(onAdapterEvent)
   const readState = async () => (await bridge.debug.state()).state
   followState(readState, bridge.debug.onState, (state, isNews) => {
@@ -163,7 +155,7 @@ export function createDebugController(
   async function startDebugging() {
     if (isStarting || isSessionOpen()) return
     isStarting = true
-    hasTyped = false
+    lastCommandAt = performance.now()
     await startSession().finally(() => {
       isStarting = false
     })
@@ -230,7 +222,7 @@ export function createDebugController(
   async function resume(command: string) {
     if (pausedThread === undefined) return
     isFollowing = true
-    hasTyped = false
+    lastCommandAt = performance.now()
     // Otherwise the program would run past a breakpoint that was set a moment ago.
     breakpoints.flushSync()
     await bridge.debug.request(command, { threadId: pausedThread })
@@ -238,7 +230,7 @@ export function createDebugController(
 
   async function pause() {
     isFollowing = true
-    hasTyped = false
+    lastCommandAt = performance.now()
     const threads = await bridge.debug.request('threads', {})
     if (phase !== 'running') return
     const result = await bridge.debug.request('pause', {
@@ -268,7 +260,8 @@ export function createDebugController(
     if (!isCurrent()) return
     const line = program.toPresent(uri, shown)
     // What is typed next would end up in the file that it opens.
-    if (hasTyped && document.hasFocus()) showToast(`stopped in ${fileBaseName(uri)}, line ${line}`)
+    if (hasTypedSince(lastCommandAt) && document.hasFocus())
+      showToast(`stopped in ${fileBaseName(uri)}, line ${line}`)
     else if (isFollowing) {
       await opener.openLocation(uri, line, shown.column, false)
       if (isCurrent() && isFocusFree()) editorGroups.activeEditor().focus()

@@ -24,8 +24,8 @@ export interface WizardPrefill {
 export interface PageEvents {
   'xpp:aot-reload': undefined
   'xpp:aot-reveal-element': { name: string; axType?: string; model?: string }
-  /** `isNew` puts the cursor into the code of an element that has just been created. */
-  'xpp:open-file': { relPath: string; takesFocus?: boolean; isNew?: true }
+  /** `isNew` puts the cursor into the code of an element that has just been created, unless that `isBehind`. */
+  'xpp:open-file': { relPath: string; takesFocus?: boolean; isNew?: true; isBehind?: boolean }
   'xpp:open-designer': { relPath: string }
   'xpp:build-model': undefined
   'xpp:build-project': undefined

@@ -23,7 +23,7 @@ interface ExplorerHost {
   /** Opens a file by its path relative to the metadata root. */
   openAtLine(relPath: string, line?: number, takesFocus?: boolean): Promise<unknown>
   /** Opens an element that has just been created. */
-  openNewElement(relPath: string): Promise<unknown>
+  openNewElement(relPath: string, isBehind?: boolean): Promise<unknown>
   /** Opens a file by its path relative to the workspace folder. */
   openWorkspaceFile(relPath: string, takesFocus?: boolean): Promise<unknown>
 }
@@ -103,7 +103,8 @@ export function createAotExplorer(host: ExplorerHost) {
   })
   onPageEvent('xpp:aot-reload', handleIndexChange)
   onPageEvent('xpp:open-file', (file) => {
-    if (file?.isNew) reportOpenFailure(fileBaseName(file.relPath), host.openNewElement(file.relPath))
+    if (file?.isNew)
+      reportOpenFailure(fileBaseName(file.relPath), host.openNewElement(file.relPath, file.isBehind))
     else if (file?.relPath) open(file.relPath, undefined, file.takesFocus)
   })
   onPageEvent('xpp:aot-reveal-element', (element) => element?.name && void reveal(element))

@@ -92,8 +92,12 @@ export function createFileOpener(
       })
     },
 
-    /** Opens an element that has just been created, with the cursor where its code is continued. */
-    async openNewElement(relPath: string): Promise<void> {
+    /**
+     * Opens an element that has just been created, with the cursor where its code is continued, or only adds a tab if it
+     * `isBehind`.
+     */
+    async openNewElement(relPath: string, isBehind = false): Promise<void> {
+      if (isBehind) return editorGroups.openBehind(...(await readSource(relPath)))
       await open(true, async () => {
         const reading = readSource(relPath)
         const isInFront = await openRead(reading)

@@ -7,9 +7,14 @@ import { findDestination, listDestinations } from './folder-suggestions'
 const INDEX_RETRY_DELAY_MS = 1500
 
 /** Shows a new element in the explorer and the editor, and adds it to the active project of its model. */
-export function showGeneratedElement({ projects }: ContextBridge, relPath: string, folder?: string): void {
+export function showGeneratedElement(
+  { projects }: ContextBridge,
+  relPath: string,
+  folder?: string,
+  isBehind = false,
+): void {
   dispatch('xpp:aot-reload')
-  dispatch('xpp:open-file', { relPath, isNew: true })
+  dispatch('xpp:open-file', { relPath, isNew: true, isBehind })
   addGeneratedToActiveProject(projects, relPath, folder).catch(() => {
     // The element is written and open, and can be added to the project by hand.
   })

@@ -52,19 +52,17 @@ export function isScaffoldKind(kind: unknown): kind is ScaffoldKind {
 export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = {}): void {
   const shown = bridge.asShown()
   const form = createForm(kind, prefill)
-  /** Stays set after a success, so that a double click sends one request. */
-  let isSubmitted = false
+  const generateButton = formButton('Generate', { id: 'scaffold-ok', primary: true, onclick: submit })
   const dialog = openModalDialog({
     id: 'scaffold-overlay',
     ids: { box: 'scaffold-dialog', status: 'scaffold-status', footer: 'scaffold-buttons' },
     title: scaffoldDialogTitles[kind],
     content: form.elements,
     buttons: [
-      formButton('Generate', { id: 'scaffold-ok', primary: true, onclick: submit }),
+      generateButton,
       formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.requestClose() }),
     ],
     submitOnEnter: true,
-    isBusy: () => isSubmitted,
     initialFocus: form.target.control,
   })
   bridge.activeModel.get().then(lockToActiveModel, () => {
@@ -87,34 +85,27 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
   }
 
   function submit() {
-    if (isSubmitted) return
-    const { model, targetName } = form.read()
-    if (!model) return dialog.showFailure('Enter a model folder', form.model.control)
-    if (!targetName) return dialog.showFailure('Enter a name', form.target.control)
-    isSubmitted = true
-    generate().catch(reportUnexpected)
+    const request = form.read()
+    if (!request.model) return dialog.showFailure('Enter a model folder', form.model.control)
+    if (!request.targetName) return dialog.showFailure('Enter a name', form.target.control)
+    dialog
+      .whileBusy(generateButton, 'generating...', () => generate(request))
+      .then(dialog.close, (error) => dialog.showFailure(`error: ${messageOf(error)}`))
   }
 
-  async function generate(): Promise<void> {
-    dialog.status.show('generating...')
-    const request = form.read()
-    try {
-      const { relPath, isTargetUnknown } = await generateWithReferences(
-        shown,
-        () => shown.scaffold.generate(request),
-        { canAsk: dialog.isOpen },
-      )
-      dialog.status.show(`wrote ${relPath}`, 'ok')
-      if (isTargetUnknown) {
-        const note = 'was not found in the index — it may be stale, or the element is new'
-        showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
-      }
-      showGeneratedElement(shown, relPath, prefill.folder)
-      setTimeout(dialog.close, CLOSE_DELAY_MS)
-    } catch (error) {
-      isSubmitted = false
-      dialog.showFailure(`error: ${messageOf(error)}`)
-    }
+  async function generate(request: ScaffoldRequest): Promise<void> {
+    const { relPath, isTargetUnknown } = await generateWithReferences(
+      shown,
+      () => shown.scaffold.generate(request),
+      { canAsk: dialog.isOpen },
+    )
+    dialog.status.show(`wrote ${relPath}`, 'ok')
+    if (isTargetUnknown) {
+      const note = 'was not found in the index — it may be stale, or the element is new'
+      showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
+    } else if (!dialog.isOpen()) showToast(`wrote ${relPath}`)
+    showGeneratedElement(shown, relPath, prefill.folder, dialog.hasUserMovedOn())
+    await new Promise((resolve) => setTimeout(resolve, CLOSE_DELAY_MS))
   }
 }
 

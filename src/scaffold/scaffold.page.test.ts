@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ModelRecord } from '../../host/models/channels'
+import type { ScaffoldResult } from '../../host/scaffold/channels'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
@@ -8,6 +9,10 @@ import type * as oneClick from './create-extension'
 import type * as start from './start'
 
 declare const { startScaffold, createExtensionInActiveProject }: typeof start & typeof oneClick
+declare global {
+  var finish: () => void
+  var newFile: Promise<unknown>
+}
 
 const page = await openPageWith('scaffold/start', 'scaffold/create-extension')
 const { answer, called, push } = fakeHost(page)
@@ -117,6 +122,32 @@ test("folders of Microsoft's are marked, and a free name is proposed", async () 
   expect(await called('scaffold.generate')).toMatchObject([[{ extensionName: 'My' }]])
   await click('#scaffold-cancel')
 })
+
+test.each([
+  ['', false],
+  ['a', true],
+])(
+  'a class that is written after the dialog was closed and %j typed opens behind: %s',
+  async (text, isBehind) => {
+    await page.evaluate(() => {
+      const { promise, resolve } = Promise.withResolvers<ScaffoldResult>()
+      answers['scaffold.generate'] = promise
+      window.finish = () => resolve({ fileName: 'New.xml', relPath: 'New.xml', fullPath: '' })
+      window.newFile = new Promise((resolve) =>
+        window.addEventListener('xpp:open-file', (event) => resolve((event as CustomEvent).detail), {
+          once: true,
+        }),
+      )
+    })
+    await push('scaffold.onMenuNewObject', 'classExtension')
+    await page.type('#scaffold-target', 'Cust\n')
+    expect(await page.$eval('#scaffold-cancel', ({ textContent }) => textContent)).toBe('Close')
+    await click('#scaffold-cancel')
+    await page.keyboard.type(text)
+    await page.evaluate(() => finish())
+    expect(await page.evaluate(() => newFile)).toMatchObject({ relPath: 'New.xml', isBehind })
+  },
+)
 
 test('one click adds the reference and retries while the index catches up', async () => {
   await answer('modelRefs.suggest', {

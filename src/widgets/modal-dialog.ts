@@ -4,6 +4,7 @@ import { focusedByUser, focusInDialog } from '../dom/focus-claim'
 import { h } from '../dom/h'
 import { ignoreTypedAnswers } from '../dom/ignore-typed-answers'
 import { listen } from '../dom/listen'
+import { hasTypedSince } from '../dom/typing'
 import { showToast } from '../toast/toast'
 import { iconButton } from './buttons'
 import { isMenuOpen } from './context-menu'
@@ -59,6 +60,8 @@ export interface Dialog {
   readonly parts: Record<DialogPart, HTMLElement>
   readonly status: StatusLine
   isOpen(): boolean
+  /** Whether the user has closed the dialog and typed elsewhere since. Its result must then stay in the background. */
+  hasUserMovedOn(): boolean
   close(): void
   /** Closes unless `canClose` refuses. Cancel buttons call this. */
   requestClose(): void
@@ -104,10 +107,21 @@ export function openModalDialog(options: DialogOptions): Dialog {
   const status = createStatusLine()
   const parts = buildParts(options, status.element)
   const { overlay, box, body, footer } = parts
-  const dialog: Dialog = { parts, status, isOpen, close, requestClose, showPage, whileBusy, showFailure }
+  const dialog: Dialog = {
+    parts,
+    status,
+    isOpen,
+    hasUserMovedOn,
+    close,
+    requestClose,
+    showPage,
+    whileBusy,
+    showFailure,
+  }
   let isAskingToClose = false
   let hasEntries = false
   let runningWork = 0
+  let closedAt = Number.POSITIVE_INFINITY
   const entry: OpenDialog = { id, dialog, hasUnsentEntries, ...(hasToWait && { show: showAfterOther }) }
 
   parts.closeButton.onclick = requestClose
@@ -142,6 +156,10 @@ export function openModalDialog(options: DialogOptions): Dialog {
 
   function isOpen() {
     return openDialogs.includes(entry)
+  }
+
+  function hasUserMovedOn() {
+    return hasTypedSince(closedAt)
   }
 
   function showAfterOther() {
@@ -206,6 +224,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
   function close() {
     if (!isOpen()) return
     openDialogs.splice(openDialogs.indexOf(entry), 1)
+    closedAt = performance.now()
     removeEscapeListener()
     options.signal?.removeEventListener('abort', close)
     // Disabling or removing the focused control leaves the focus on <body>.

@@ -39,12 +39,12 @@ export function installWizardLauncher(refreshDocuments: () => void): void {
     const [{ getWizard }, { openWizardDialog }] = await loadWizards()
     const wizard = getWizard(id)
     if (!wizard) return console.warn(`[wizard] unknown wizardId "${id}"`)
-    await openWizardDialog(wizard, prefill, shown, ([relPath], openAfter) => {
+    await openWizardDialog(wizard, prefill, shown, ([relPath], openAfter, isBehind) => {
       dispatch('xpp:aot-reload')
       refreshDocuments()
       if (relPath === undefined || openAfter === 'nothing') return
-      if (openAfter === 'designer') dispatch('xpp:wizard-open-designer', { relPath })
-      else dispatch('xpp:open-file', { relPath, isNew: true })
+      if (openAfter === 'designer' && !isBehind) dispatch('xpp:wizard-open-designer', { relPath })
+      else dispatch('xpp:open-file', { relPath, isNew: true, isBehind })
     })
   }
 }

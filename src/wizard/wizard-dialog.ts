@@ -33,7 +33,7 @@ export async function openWizardDialog(
   wizard: WizardDefinition,
   prefill: WizardPrefill,
   shown: ContextBridge,
-  onCommitted: (relPaths: string[], openAfter: OpenAfter) => void,
+  onCommitted: (relPaths: string[], openAfter: OpenAfter, isBehind: boolean) => void,
 ): Promise<void> {
   // If it can't be read, the user can still type the folders.
   const activeDestination = readActiveDestination().catch(() => undefined)
@@ -307,6 +307,7 @@ export async function openWizardDialog(
       return onCommitted(
         result.files.map(({ relPath }) => relPath),
         openAfter.value(),
+        dialog.hasUserMovedOn(),
       )
     }
     const reason = result.reason || 'commit failed'
