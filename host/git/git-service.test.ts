@@ -493,6 +493,27 @@ test('a file that cannot be replaced keeps no other from being discarded, and is
   expect((await git.gitStatus(repo.root)).error).toBeUndefined()
 })
 
+test('a journal is dropped if it or the index is damaged, so that the next requests work', async () => {
+  const repo = tempRepo({ a: 'a' })
+  const commit = repo.git('rev-parse', 'HEAD').trim()
+  const journal = { head: { ref: 'ref: refs/heads/main', commit }, target: 'refs/heads/main', files: [] }
+  const index = readFileSync(join(repo.root, '.git/index'))
+  // The name of the only entry has no end, and the header announces two billion more.
+  const endless = Buffer.concat([index.subarray(0, 72), Buffer.alloc(100, 'a')])
+  endless.writeUInt32BE(0x7fffffff, 8)
+  for (const [content, text] of [
+    [endless, JSON.stringify(journal)],
+    [index.subarray(0, 4), JSON.stringify(journal)],
+    [index, JSON.stringify({ ...journal, files: [null] })],
+    [index, '{}'],
+  ] as const) {
+    writeFileSync(join(repo.root, '.git/index'), content)
+    repo.write({ '.git/tarnforge-switch/journal.json': text, '.git/tarnforge-discard/journal.json': text })
+    expect(await git.gitBranches(repo.root)).toMatchObject({ current: 'main' })
+    expect(readdirSync(join(repo.root, '.git')).filter((name) => name.startsWith('tarnforge'))).toEqual([])
+  }
+})
+
 test('a prepared journal changes nothing outside the repository folder', async () => {
   const outside = tempFolder({ kept: '', 'linked/kept': '' })
   const repo = tempRepo({ a: 'a' })

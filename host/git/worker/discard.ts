@@ -1,14 +1,13 @@
 import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { parseJson } from '@tarn-forge/common/parse-json'
 import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { fieldsOf, isStringArray } from '@tarn-forge/common/type-guards'
 import type { Repository } from 'es-git'
 import { readStagedVersions } from './index-file'
 import { refreshIndex } from './index-refresh'
-import { DISCARD_FOLDER, JOURNAL, staysInside } from './interrupted-change'
-import { readGitFile } from './merge-state'
+import { DISCARD_FOLDER, JOURNAL, readJournal, staysInside } from './interrupted-change'
 import { moveFile } from './move-file'
 import { filterRefusal, headCommit, nestedRepoRefusal, statInWorkTree, workTreePath } from './repository'
 import { sparseRefusal } from './sparse-checkout'
@@ -57,11 +56,11 @@ export async function discard(repo: Repository, paths: string[], askedAt = Infin
 export function finishInterruptedDiscard(repo: Repository): void {
   const folder = join(repo.path(), DISCARD_FOLDER)
   if (!existsSync(folder)) return
-  const journal = parseJson(readGitFile(folder, JOURNAL)) as Journal | undefined
+  const journal = readJournal(folder, isJournal)
+  const staged = readStagedVersions(join(repo.path(), 'index'))
   try {
     if (!journal) return
     const started = statSync(join(folder, JOURNAL)).mtimeMs
-    const staged = readStagedVersions(join(repo.path(), 'index'))
     applyJournal(
       repo,
       journal,
@@ -75,6 +74,11 @@ export function finishInterruptedDiscard(repo: Repository): void {
     // A file that can't be replaced would otherwise make every later request fail.
     removeLeftoverSync(folder, reportUnexpected)
   }
+}
+
+function isJournal(value: unknown): value is Journal {
+  const { restored, removed } = fieldsOf(value)
+  return isStringArray(restored) && isStringArray(removed)
 }
 
 /** libgit2 truncates a file before it writes it, so all files are written to another folder and then moved. */

@@ -12,8 +12,15 @@ import { FOREIGN_FILES_TEXT, gitErrorText } from '../error-text'
 import type { CallGit, RepositoryMethods } from '../git-protocol'
 import { branchesInUse, checkout, deleteBranch, listBranches, readLog, unsharedCommits } from './branches'
 import { discard, finishInterruptedDiscard } from './discard'
+import { isDamagedIndex } from './index-file'
 import { previewInit } from './init-preview'
-import { dropJournals, ownRepository, releaseRepository } from './interrupted-change'
+import {
+  dropJournals,
+  isInterrupted,
+  ownRepository,
+  releaseRepository,
+  SWITCH_FOLDER,
+} from './interrupted-change'
 import { followLineEnds, noteChanges } from './line-ends'
 import { mergeState } from './merge-state'
 import { operationResults } from './operation-results'
@@ -34,11 +41,16 @@ async function open(top: string) {
   let repo = await openRepository(top, { noSearch: true })
   if (followLineEnds(repo)) repo = await openRepository(top, { noSearch: true })
   if (await releaseRepository(repo.path())) {
-    if (!hasOwnFiles(repo, top)) dropJournals(repo)
+    if (!hasOwnFiles(repo, top) || (isInterrupted(repo.path()) && hasDamagedIndex(repo))) dropJournals(repo)
     undoInterruptedSwitch(repo)
     finishInterruptedDiscard(repo)
   }
   return repo
+}
+
+/** What was interrupted can't be compared with such an index. */
+function hasDamagedIndex(repo: Repository): boolean {
+  return ['index', join(SWITCH_FOLDER, 'index')].some((name) => isDamagedIndex(join(repo.path(), name)))
 }
 
 /** Another git, such as that of a shell prompt, may have the index locked for a moment. */

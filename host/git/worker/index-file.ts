@@ -26,6 +26,8 @@ const FLAGS_OFFSET = 60
 const FIELDS_LENGTH = 62
 const EXTENDED_FLAG = 0x4000
 const MAX_NAME_LENGTH_FLAG = 0xfff
+/** A million long paths have fewer characters. Version 4 shares prefixes, so a small file can stand for gigabytes. */
+const MAX_NAMES_LENGTH = 256 * 1024 * 1024
 /** These stay valid when entries change. The others cache what can be computed again. */
 const KEPT_EXTENSIONS = ['REUC', 'NAME']
 
@@ -89,10 +91,27 @@ export function hasSubmodules(path: string): boolean {
   return readIndex(path).entries.some((entry) => modeOf(entry) === SUBMODULE_MODE)
 }
 
+/** Whether git couldn't have written the file. Throws if it can't be read, for example because it is locked. */
+export function isDamagedIndex(path: string): boolean {
+  try {
+    readIndex(path)
+    return false
+  } catch (error) {
+    if (error instanceof DamagedIndexError) return true
+    throw error
+  }
+}
+
+class DamagedIndexError extends Error {
+  override message = 'the index is damaged'
+}
+
 /** A repository into which nothing was staged or checked out yet has no index. */
 function readIndex(path: string): { entries: Entry[] } {
   if (!existsSync(path)) return { entries: [] }
+  if (!statSync(path).isFile()) throw new DamagedIndexError()
   const content = readFileSync(path)
+  if (content.length < HEADER_LENGTH) throw new DamagedIndexError()
   return readEntries(content, content.readUInt32BE(4))
 }
 
@@ -159,8 +178,10 @@ function readEntries(content: Buffer, version: number): { entries: Entry[]; end:
   const entries: Entry[] = []
   let at = HEADER_LENGTH
   let previous = ''
+  let namesLength = 0
   for (let count = content.readUInt32BE(8); count > 0; count--) {
     const start = at
+    if (start + FIELDS_LENGTH > content.length) throw new DamagedIndexError()
     const isExtended = (content.readUInt16BE(at + FLAGS_OFFSET) & EXTENDED_FLAG) !== 0
     at += FIELDS_LENGTH + (isExtended ? 2 : 0)
     const fields = content.subarray(start, at)
@@ -171,8 +192,11 @@ function readEntries(content: Buffer, version: number): { entries: Entry[]; end:
       at = removed.end
     }
     const nameEnd = content.indexOf(0, at)
+    if (nameEnd === -1) throw new DamagedIndexError()
     const name = prefix + content.toString('latin1', at, nameEnd)
     at = version === 4 ? nameEnd + 1 : start + paddedLength(nameEnd - start)
+    namesLength += name.length
+    if (namesLength > MAX_NAMES_LENGTH) throw new DamagedIndexError()
     entries.push({ fields, name })
     previous = name
   }
@@ -241,6 +265,7 @@ function invalidateTrees(data: Buffer, invalidFolders: Set<string>): Buffer {
   function copyFolder(parent: string) {
     const nameEnd = data.indexOf(0, at)
     const lineEnd = data.indexOf('\n', nameEnd)
+    if (nameEnd === -1 || lineEnd === -1) throw new DamagedIndexError()
     const name = data.toString('latin1', at, nameEnd)
     const folder = parent ? `${parent}/${name}` : name
     const [entryCount, folderCount] = data

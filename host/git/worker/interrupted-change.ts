@@ -2,9 +2,11 @@ import { existsSync, lstatSync, statSync, utimesSync, writeFileSync } from 'node
 import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { parseJson } from '@tarn-forge/common/parse-json'
 import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
+import { readTextIfExists } from '../../disk/regular-file'
 import { isRunning } from '../../disk/run-folder'
 import { checkRepoPaths } from '../repo-paths'
 import { readGitFile } from './merge-state'
@@ -119,6 +121,17 @@ export function isOwned(gitDir: string): boolean {
 /** Whether the next request has to complete or undo a change of files. */
 export function isInterrupted(gitDir: string): boolean {
   return [SWITCH_FOLDER, DISCARD_FOLDER].some((name) => existsSync(join(gitDir, name)))
+}
+
+/**
+ * Returns the journal in the folder, or undefined if it has none or one that this program couldn't have written. Throws
+ * if the file can't be read, for example because it is locked: the next request tries again.
+ */
+export function readJournal<T>(folder: string, isJournal: (value: unknown) => value is T): T | undefined {
+  const path = join(folder, JOURNAL)
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isFile()) return undefined
+  const journal = parseJson(readTextIfExists(path))
+  return isJournal(journal) ? journal : undefined
 }
 
 /**

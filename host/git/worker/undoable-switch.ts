@@ -9,15 +9,22 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { parseJson } from '@tarn-forge/common/parse-json'
 import { removeLeftoverSync, removePathSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { Repository } from 'es-git'
+import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
+import { isValidBranchName, type Repository } from 'es-git'
 import { readStagedVersions, stagedVersion } from './index-file'
-import { JOURNAL, SWITCH_FOLDER, staysInside } from './interrupted-change'
+import { JOURNAL, readJournal, SWITCH_FOLDER, staysInside } from './interrupted-change'
 import { readGitFile } from './merge-state'
 import { copyFile, moveFile } from './move-file'
-import { entryFinder, headCommit, statInWorkTree, withoutReturns, workTreePath } from './repository'
+import {
+  BRANCH_PREFIX,
+  entryFinder,
+  headCommit,
+  statInWorkTree,
+  withoutReturns,
+  workTreePath,
+} from './repository'
 
 /** Describes a switch that has begun. It is in `SWITCH_FOLDER`, beside copies of the index and of the files to change. */
 interface Journal {
@@ -81,7 +88,8 @@ export async function undoableSwitch(
 export function undoInterruptedSwitch(repo: Repository): void {
   const folder = join(repo.path(), SWITCH_FOLDER)
   if (!existsSync(folder)) return
-  const journal = readJournal(folder)
+  // Without a journal the copies are incomplete, and no file has been changed yet.
+  const journal = readJournal(folder, isJournal)
   const isCurrent =
     journal &&
     isDeepStrictEqual(readHead(repo), journal.head) &&
@@ -90,10 +98,16 @@ export function undoInterruptedSwitch(repo: Repository): void {
   else removeLeftoverSync(folder, reportUnexpected)
 }
 
-/** Without a journal the copies are incomplete, and no file has been changed yet. */
-function readJournal(folder: string): Journal | undefined {
-  const text = readGitFile(folder, JOURNAL)
-  return text ? (parseJson(text) as Journal | undefined) : undefined
+function isJournal(value: unknown): value is Journal {
+  const { head, target, files } = fieldsOf(value)
+  const isBranch = typeof target === 'string' && target.startsWith(BRANCH_PREFIX)
+  return (
+    isRecord(head) &&
+    isBranch &&
+    isValidBranchName(target.slice(BRANCH_PREFIX.length)) &&
+    Array.isArray(files) &&
+    files.every((file) => typeof fieldsOf(file).path === 'string')
+  )
 }
 
 function readHead(repo: Repository): Head {
