@@ -1,27 +1,24 @@
 import { pathToFileURL } from 'node:url'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { shareNextRun } from '@tarn-forge/common/task-queue'
 import { runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
 import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { AotService } from '../aot/aot-service'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
-import { isSamePath } from '../disk/inside'
 import { findForeignFolder } from '../environment/folder-owners'
 import type { FindToolchain } from '../environment/toolchain'
-import type { FileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { orderBuildUnits } from './build-order'
 import type { BuildRecords } from './build-records'
 import { createBuildService } from './build-service'
 import type { BuildState } from './channels'
-import { createLatestFindings } from './latest-findings'
 import { createMissingChanges, type MissingChangesDeps } from './missing-changes'
 import type { OmitPrebuilt } from './prebuilt-packages'
 import { defaultReadReferences } from './read-references'
 import { startSaveBeforeBuild } from './save-before-build'
+import { createShownBuild } from './shown-build'
 import { locateInFiles } from './source-locations'
 import { keepSourceTexts } from './source-texts'
 import { normalizeBuildStartPayload } from './start-payload'
@@ -107,24 +104,15 @@ export function startBuildService(
   })
 
   const stateChanged = createEmitter<[state: BuildState]>()
-  const openRoot = () => openContext.follow(getAotRoot)
-  let builtFolder = ''
-  /** The window that started the running build, or the last one. */
-  let starter: ShellWindow | undefined
-  const latestFindings = createLatestFindings(runTextTask)
-  const isOtherFolderOpen = () => builtFolder !== '' && !isSamePath(builtFolder, openRoot())
-  /**
-   * Shows the findings of every package's last build in the open metadata folder, but none of another folder, whose files
-   * can have the same names.
-   */
-  function shownState(state: BuildState): BuildState {
-    return { ...state, ...latestFindings.in(openRoot()), ...(isOtherFolderOpen() && { builtFolder }) }
-  }
-  /** The status bar names only the package, and the open folder can have one of the same name. */
-  function hideResultOfOtherFolder() {
-    const { building, lastCompile } = status.snapshot().compile
-    if (!building && lastCompile && !isSamePath(builtFolder, openRoot())) status.compileFinished(null)
-  }
+  const shown = createShownBuild({
+    router,
+    openContext,
+    status,
+    rootSwitch,
+    runTextTask,
+    getAotRoot,
+    getState: () => service.getState(),
+  })
   const saveDocuments = startSaveBeforeBuild(router, workbenchWindows, logLine)
   const { toolOutput, ...service } = createBuildService({
     log,
@@ -162,60 +150,21 @@ export function startBuildService(
       return sync.run(request).finally(() => signal.removeEventListener('abort', sync.cancel))
     },
     records,
-    latestFindings,
+    latestFindings: shown.latestFindings,
     onState(state) {
-      starter = router.requester()
-      // A build keeps its folder when another is opened.
-      builtFolder = getAotRoot()
-      // The lists can be many megabytes, and the pages still show them.
-      broadcastState(state.building && !isOtherFolderOpen() ? state : shownState(state))
+      shown.showState(state)
       updateRunMenuState(state)
       reportProgress(state)
       stateChanged.emit(state)
     },
     onOutput: (chunk) => router.broadcast('build:output', chunk),
-    onFinished(result) {
-      status.compileFinished(result)
-      hideResultOfOtherFolder()
-    },
+    onFinished: shown.showResult,
     onDone: (result) => router.broadcast('build:done', result),
   })
-  router.handle('build:state', () => shownState(service.getState()))
+  router.handle('build:state', () => shown.withFindings(service.getState()))
   router.handle('build:start', async (_from, payload) =>
-    shownState(await service.buildRun(normalizeBuildStartPayload(payload))),
+    shown.withFindings(await service.buildRun(normalizeBuildStartPayload(payload))),
   )
-  rootSwitch.addStep(() => {
-    if (!builtFolder) return
-    hideResultOfOtherFolder()
-    broadcastState(shownState(service.getState()))
-    // The files in the folder weren't followed while another one was open.
-    void refreshFindings().catch(reportUnexpected)
-  })
-
-  const refreshFindings = shareNextRun(async () => showFindingsIn(await latestFindings.refresh(openRoot())))
-
-  function showFindingsIn(changedFiles: string[]) {
-    if (changedFiles.length === 0) return
-    const files = new Set(changedFiles)
-    const { diagnostics, tasks } = latestFindings.in(openRoot())
-    router.broadcast('build:findings', {
-      files: changedFiles,
-      diagnostics: diagnostics.filter(({ file = '' }) => files.has(file)),
-      tasks: tasks.filter(({ file = '' }) => files.has(file)),
-    })
-  }
-
-  /** Call this after files have changed, whoever has changed them. */
-  async function followFiles({ renamed }: FileChanges = {}) {
-    if (renamed) showFindingsIn(await latestFindings.rename(renamed.from, renamed.to))
-    await refreshFindings()
-  }
-
-  function broadcastState(state: BuildState) {
-    if (!starter?.isOpen) return router.broadcast('build:state', state)
-    router.push(starter, 'build:state', state)
-    router.pushToOthers(starter, 'build:state', { ...state, isOtherWindow: true })
-  }
 
   /** Adds the packages that a build of the given ones and their referenced packages would compile. */
   async function withReferenced(packages: string[]): Promise<string[]> {
@@ -231,7 +180,7 @@ export function startBuildService(
     ...service,
     missingChanges,
     saveDocuments,
-    followFiles,
+    followFiles: shown.followFiles,
     refreshToolchain,
     onStateChanged: stateChanged.on,
   }

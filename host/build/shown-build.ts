@@ -1,0 +1,101 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { shareNextRun } from '@tarn-forge/common/task-queue'
+import { isSamePath } from '../disk/inside'
+import type { FileChanges } from '../explorer/report-file-changes'
+import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
+import type { CompileSummary } from '../status/channels'
+import type { BuildState } from './channels'
+import { createLatestFindings } from './latest-findings'
+
+interface Dependencies
+  extends Pick<HostContext, 'router' | 'openContext' | 'status' | 'rootSwitch' | 'runTextTask'> {
+  getAotRoot(): string
+  getState(): BuildState
+}
+
+/**
+ * Shows the builds in every window: their state, their result in the status bar, and the findings of every package's
+ * last build, which follow the files.
+ */
+export function createShownBuild({
+  router,
+  openContext,
+  status,
+  rootSwitch,
+  runTextTask,
+  getAotRoot,
+  getState,
+}: Dependencies) {
+  const openRoot = () => openContext.follow(getAotRoot)
+  let builtFolder = ''
+  /** The window that started the running build, or the last one. */
+  let starter: ShellWindow | undefined
+  const latestFindings = createLatestFindings(runTextTask)
+  const isOtherFolderOpen = () => builtFolder !== '' && !isSamePath(builtFolder, openRoot())
+  const refreshFindings = shareNextRun(async () => showFindingsIn(await latestFindings.refresh(openRoot())))
+
+  rootSwitch.addStep(() => {
+    if (!builtFolder) return
+    hideResultOfOtherFolder()
+    broadcastState(withFindings(getState()))
+    // The files in the folder weren't followed while another one was open.
+    void refreshFindings().catch(reportUnexpected)
+  })
+
+  return {
+    latestFindings,
+    withFindings,
+
+    /** Call this with every new state, in the context of the build. */
+    showState(state: BuildState) {
+      starter = router.requester()
+      // A build keeps its folder when another is opened.
+      builtFolder = getAotRoot()
+      // The lists can be many megabytes, and the pages still show them.
+      broadcastState(state.building && !isOtherFolderOpen() ? state : withFindings(state))
+    },
+
+    showResult(result: CompileSummary) {
+      status.compileFinished(result)
+      hideResultOfOtherFolder()
+    },
+
+    /** Call this after files have changed, whoever has changed them. */
+    async followFiles({ renamed }: FileChanges = {}) {
+      if (renamed) showFindingsIn(await latestFindings.rename(renamed.from, renamed.to))
+      await refreshFindings()
+    },
+  }
+
+  /**
+   * Adds the findings of every package's last build in the open metadata folder, but none of another folder, whose files
+   * can have the same names.
+   */
+  function withFindings(state: BuildState): BuildState {
+    return { ...state, ...latestFindings.in(openRoot()), ...(isOtherFolderOpen() && { builtFolder }) }
+  }
+
+  /** The status bar names only the package, and the open folder can have one of the same name. */
+  function hideResultOfOtherFolder() {
+    const { building, lastCompile } = status.snapshot().compile
+    if (!building && lastCompile && !isSamePath(builtFolder, openRoot())) status.compileFinished(null)
+  }
+
+  function showFindingsIn(changedFiles: string[]) {
+    if (changedFiles.length === 0) return
+    const files = new Set(changedFiles)
+    const { diagnostics, tasks } = latestFindings.in(openRoot())
+    router.broadcast('build:findings', {
+      files: changedFiles,
+      diagnostics: diagnostics.filter(({ file = '' }) => files.has(file)),
+      tasks: tasks.filter(({ file = '' }) => files.has(file)),
+    })
+  }
+
+  function broadcastState(state: BuildState) {
+    if (!starter?.isOpen) return router.broadcast('build:state', state)
+    router.push(starter, 'build:state', state)
+    router.pushToOthers(starter, 'build:state', { ...state, isOtherWindow: true })
+  }
+}
