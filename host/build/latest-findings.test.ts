@@ -128,6 +128,17 @@ test('findings follow their files', async () => {
   await report('xppbp', 5, 'new\na\nb\nc\nd\n')
   expect(lines()).toEqual(['xppc 2', 'xppbp 4'])
 
+  // Only the named files are read. In a linked package, a file also has another path.
+  const linked = join(root, 'repository', 'A')
+  for (const [text, changed, updated] of [
+    ['a', join(root, 'A/Two.xml'), []],
+    ['a', join(linked, 'One.xml'), [file]],
+    ['b', linked, [file]],
+  ] as const) {
+    writeFileSync(path, text)
+    expect(await latest.refresh(root, [changed])).toEqual(updated)
+  }
+
   // A branch switch and back.
   writeFileSync(path, '')
   await latest.refresh(root)

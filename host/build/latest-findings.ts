@@ -81,16 +81,22 @@ export function createLatestFindings(runTextTask: RunTextTask) {
         folders.set(root, merged)
       }),
 
-    /** Compares the files in the folder with what was found in them. Returns the URIs of those that have changed. */
-    refresh: (root: string) =>
-      enqueue(async () => readAgain(folders.get(keyOf(root))?.files ?? new Map<string, SourceFile>())),
+    /**
+     * Compares the files in the folder with what was found in them. Returns the URIs of those that have changed. With
+     * `changed`, only those files and what is in those folders can have changed.
+     */
+    refresh: (root: string, changed?: readonly string[]) =>
+      enqueue(async () => {
+        const files = folders.get(keyOf(root))?.files ?? new Map<string, SourceFile>()
+        return readAgain(changed ? filesNamed(changed, files) : files)
+      }),
 
     /** Moves the findings along with a renamed file or folder. Returns the old and the new URIs of the files. */
     rename: (from: string, to: string) =>
       enqueue(() => [...folders.values()].flatMap((folder) => renameIn(folder, from, to))),
 
-    /** Returns what was found below the metadata root, except in files that are gone. */
-    in(root: string): BuildFindings {
+    /** Returns what was found below the metadata root or in some of its files, except in files that are gone. */
+    in(root: string, uris?: ReadonlySet<string>): BuildFindings {
       const { diagnostics, tasks, files } = folders.get(keyOf(root)) ?? {
         diagnostics: [],
         tasks: [],
@@ -98,6 +104,7 @@ export function createLatestFindings(runTextTask: RunTextTask) {
       }
       function present<Finding extends BuildTask>(finding: Finding): Finding[] {
         const { file = '', line } = finding
+        if (uris?.has(file) === false) return []
         const source = files.get(file)
         if (!source) return [finding]
         if (source.version === null) return []
@@ -128,7 +135,7 @@ export function createLatestFindings(runTextTask: RunTextTask) {
   }
 
   /** Returns the URIs of the files that have changed. */
-  async function readAgain(files: Map<string, SourceFile>): Promise<string[]> {
+  async function readAgain(files: Iterable<[string, SourceFile]>): Promise<string[]> {
     const all = [...files]
     const changed: string[] = []
     for (let start = 0; start < all.length; start += FILES_AT_ONCE)
@@ -213,6 +220,18 @@ function renameIn(folder: Folder, from: string, to: string): string[] {
   folder.diagnostics = folder.diagnostics.map(follow)
   folder.tasks = folder.tasks.map(follow)
   return [...renamed].flat()
+}
+
+/**
+ * Returns the files that can be one of the paths or in it, and those that couldn't be read. Names decide, since a file in
+ * a linked package or model has several paths.
+ */
+function filesNamed(paths: readonly string[], files: Map<string, SourceFile>): [string, SourceFile][] {
+  const segmentsOf = (uri: string) => uri.toLowerCase().split('/')
+  const names = new Set(paths.map((path) => segmentsOf(pathToFileURL(path).href).at(-1)!))
+  return [...files].filter(
+    ([file, { version }]) => version === undefined || segmentsOf(file).some((name) => names.has(name)),
+  )
 }
 
 function pathInPackage(file: string | undefined, packageFolder: string): string | undefined {

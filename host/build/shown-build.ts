@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { shareNextRun } from '@tarn-forge/common/task-queue'
 import { isSamePath } from '../disk/inside'
@@ -13,6 +14,9 @@ interface Dependencies
   getAotRoot(): string
   getState(): BuildState
 }
+
+/** Save All writes one file after another, and the pages draw their lists again after every push. */
+const GATHER_MS = 250
 
 /**
  * Shows the builds in every window: their state, their result in the status bar, and the findings of every package's
@@ -34,6 +38,14 @@ export function createShownBuild({
   const latestFindings = createLatestFindings(runTextTask)
   const isOtherFolderOpen = () => builtFolder !== '' && !isSamePath(builtFolder, openRoot())
   const refreshFindings = shareNextRun(async () => showFindingsIn(await latestFindings.refresh(openRoot())))
+  /** What has changed since the last run of `refreshChanged`. */
+  let changedPaths: string[] = []
+  const refreshChanged = shareNextRun(async () => {
+    await delay(GATHER_MS)
+    const paths = changedPaths
+    changedPaths = []
+    showFindingsIn(await latestFindings.refresh(openRoot(), paths))
+  })
 
   rootSwitch.addStep(() => {
     if (!builtFolder) return
@@ -62,9 +74,12 @@ export function createShownBuild({
     },
 
     /** Call this after files have changed, whoever has changed them. */
-    async followFiles({ renamed }: FileChanges = {}) {
+    async followFiles(changes?: FileChanges) {
+      if (!changes) return refreshFindings()
+      const { changed = [], removed = [], renamed } = changes
       if (renamed) showFindingsIn(await latestFindings.rename(renamed.from, renamed.to))
-      await refreshFindings()
+      changedPaths.push(...changed, ...removed, ...(renamed ? [renamed.from, renamed.to] : []))
+      await refreshChanged()
     },
   }
 
@@ -84,12 +99,9 @@ export function createShownBuild({
 
   function showFindingsIn(changedFiles: string[]) {
     if (changedFiles.length === 0) return
-    const files = new Set(changedFiles)
-    const { diagnostics, tasks } = latestFindings.in(openRoot())
     router.broadcast('build:findings', {
       files: changedFiles,
-      diagnostics: diagnostics.filter(({ file = '' }) => files.has(file)),
-      tasks: tasks.filter(({ file = '' }) => files.has(file)),
+      ...latestFindings.in(openRoot(), new Set(changedFiles)),
     })
   }
 
