@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createDebounce } from '@tarn-forge/common/debounce'
@@ -53,6 +53,9 @@ export function createSessionStore(dir: string, log: (line: string) => void): Se
   function write(id: string, session: ChatSession): boolean {
     return attempt('save', () => {
       mkdirSync(dir, { recursive: true })
+      // A received project can have a link to any file of the user there.
+      if (lstatSync(pathOf(id), { throwIfNoEntry: false })?.isSymbolicLink())
+        throw new Error('the file is a link')
       replaceFileSync(pathOf(id), JSON.stringify(session, null, 2))
     })
   }

@@ -10,7 +10,7 @@ import type { Renamed } from '../explorer/channels'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
-import { ensureProjectAiFolder, sessionsDirOf } from '../projects/project-ai'
+import { ensureProjectAiFolder, isLinked, sessionsDirOf } from '../projects/project-ai'
 import type { ProjectService } from '../projects/start'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { createApprovalGate } from './approval-gate'
@@ -45,7 +45,10 @@ export function startChatService(
     globalSessionDir: join(shell.dataFolder, 'chat-sessions'),
     getProjectScope() {
       const project = projects.getActiveProjectFile()
-      return project && { dir: sessionsDirOf(dirname(project.absPath)), label: project.name, project: true }
+      if (!project) return null
+      const folder = dirname(project.absPath)
+      const dir = sessionsDirOf(folder)
+      return isLinked(folder, dir) ? null : { dir, label: project.name, project: true }
     },
     createStore: (dir) => createSessionStore(dir, warn),
     seedScopeDir: (dir) => void ensureProjectAiFolder(resolve(dir, '../../..')),

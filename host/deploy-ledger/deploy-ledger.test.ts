@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
@@ -17,6 +17,17 @@ function setUp(files: Record<string, string> = {}, resolvers: Partial<LedgerReso
   })
   return { ledger, folder: dirname(ledger.resolveLedgerPath()) }
 }
+
+test('a workspace whose state folder is a link to another folder has its history in the data folder', () => {
+  const [outside, userDataDir] = [tempFolder(), tempFolder()]
+  const workspace = tempFolder()
+  symlinkSync(outside, join(workspace, '.tarn-forge'), 'junction')
+  const { ledger, folder } = setUp({}, { userDataDir, workspaceRoot: () => workspace })
+  expect(
+    ledger.recordDeploy({ ...key, outcome: 'succeeded', ts: '', packageHash: '', opId: 'a', project: null }),
+  ).toBe(true)
+  expect([dirname(folder), readdirSync(outside)]).toEqual([userDataDir, []])
+})
 
 test('only a success moves the anchor, which can be filtered by project', () => {
   const { ledger, folder } = setUp()

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { basename, dirname, join } from 'node:path'
 import { isRecord } from '@tarn-forge/common/type-guards'
+import { leadsOutside } from '../disk/inside'
 import { keepOutOfGit } from '../disk/keep-out-of-git'
 import { createStateFile, type StateFile } from '../disk/state-file'
 import type { DeployHistoryPage, DeployHistoryQuery, LastDeployAnchor } from './channels'
@@ -42,7 +43,11 @@ export interface DeployLedger {
 export function initDeployLedger(resolvers: LedgerResolvers): DeployLedger {
   function resolveLedgerPath() {
     const workspaceRoot = tryResolve(resolvers.workspaceRoot)
-    if (workspaceRoot) return join(workspaceRoot, WORKSPACE_STATE_FOLDER, 'deploy-ledger.json')
+    if (workspaceRoot) {
+      const folder = join(workspaceRoot, WORKSPACE_STATE_FOLDER)
+      const path = join(folder, 'deploy-ledger.json')
+      if (!leadsOutside(folder, path)) return path
+    }
     const root = tryResolve(resolvers.metadataRoot) || process.env.XPP_AOT_ROOT || 'default'
     const normalized = root.trim().replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()
     const name = createHash('sha256').update(normalized).digest('hex').slice(0, 16)

@@ -2,7 +2,13 @@ import { symlinkSync } from 'node:fs'
 import { join, posix, win32 } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { isRealPathInside, relativeInside, relativeToMetadataRoot, resolveInside } from './inside'
+import {
+  isRealPathInside,
+  leadsOutside,
+  relativeInside,
+  relativeToMetadataRoot,
+  resolveInside,
+} from './inside'
 
 test.each([
   ['C:\\AOT\\', 'C:\\AOT\\Pkg\\Foo.xml', 'Pkg\\Foo.xml'],
@@ -71,4 +77,24 @@ test('a package or model that is linked into the metadata root counts as inside 
     null,
     null,
   ])
+})
+
+test.each([
+  ['state/a.json', false],
+  ['state/new/a.json', false],
+  ['state/inner', false],
+  ['state/outer', true],
+  ['state/outer/a.json', true],
+  ['state/dangling', true],
+  ['linked/a.json', true],
+  ['missing/a.json', false],
+])('whether %s leads out of its top folder: %s', (path, expected) => {
+  const folder = tempFolder({ 'root/state/a.json': '', 'secret/a.json': '' })
+  const root = join(folder, 'through-link')
+  symlinkSync(join(folder, 'root'), root, 'junction')
+  symlinkSync(join(folder, 'root/state'), join(root, 'state/inner'), 'junction')
+  symlinkSync(join(folder, 'secret'), join(root, 'state/outer'), 'junction')
+  symlinkSync(join(folder, 'gone'), join(root, 'state/dangling'), 'junction')
+  symlinkSync(join(folder, 'secret'), join(root, 'linked'), 'junction')
+  expect(leadsOutside(join(root, path.split('/')[0]!), join(root, path))).toBe(expected)
 })

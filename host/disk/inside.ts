@@ -1,3 +1,4 @@
+import { lstatSync, realpathSync } from 'node:fs'
 import { lstat, readdir, realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -78,6 +79,34 @@ export function pathEscapeError(relPath: string): Error {
 export async function isRealPathInside(root: string, path: string): Promise<boolean> {
   const [realRoot, realPath] = await Promise.all([resolveLinks(root), resolveLinks(path)])
   return isInside(realRoot, realPath, true)
+}
+
+/**
+ * Returns whether a link in the place of the path, or of a folder above it up to `folder`, leads out of `folder`. Ask
+ * before writing state into a folder that the user may have received: its links can name any file of the user, and also
+ * one that doesn't exist yet.
+ */
+export function leadsOutside(folder: string, path: string): boolean {
+  let current = folder
+  for (const name of ['', ...nodePath.relative(folder, path).split(nodePath.sep)]) {
+    current = nodePath.join(current, name)
+    const stats = lstatSync(current, { throwIfNoEntry: false })
+    if (stats?.isSymbolicLink()) {
+      const own = nodePath.join(realpathSync(nodePath.dirname(folder)), nodePath.basename(folder))
+      const target = targetOf(current)
+      if (target === null || !isInside(own, target, true)) return true
+    } else if (!stats?.isDirectory()) return false
+  }
+  return false
+}
+
+/** Returns null for a link without a target. */
+function targetOf(link: string): string | null {
+  try {
+    return realpathSync(link)
+  } catch {
+    return null
+  }
 }
 
 /** Returns whether both paths lead to the same folder or file after resolving all symbolic links. */

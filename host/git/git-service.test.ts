@@ -533,6 +533,21 @@ test('a prepared journal changes nothing outside the repository folder', async (
   expect(readdirSync(join(repo.root, '.git'))).not.toContain('tarnforge-discard')
 })
 
+test('neither a commit nor a switch writes through a link in the place of a log', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.git('branch', 'side')
+  const outside = tempFolder({ profile: '' })
+  const log = join(repo.root, '.git/logs/HEAD')
+  removePathSync(log)
+  symlinkSync(join(outside, 'profile'), log)
+  repo.write({ a: 'b' })
+  await git.gitStage(['a'], repo.root)
+  expect(await git.gitCommitStaged('x', repo.root)).toMatchObject(OK)
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('logs/HEAD is a link'))
+  expect(readFileSync(join(outside, 'profile'), 'utf8')).toBe('')
+  expect(repo.git('log', '-g', '--format=%s', 'main')).toMatch(/^x\n/)
+})
+
 test.each(['../../../..', 'link'])('a HEAD that leads outside through %s changes no file', async (folder) => {
   const outside = tempFolder({ yarn: 'text', 'yarn.lock': '' })
   const repo = tempRepo({ a: 'a' })

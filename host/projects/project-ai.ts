@@ -6,7 +6,7 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { compareProjectNames } from '@tarn-forge/common/project-rules'
 import { createFiles } from '../disk/create-files'
-import { isInside } from '../disk/inside'
+import { isInside, leadsOutside } from '../disk/inside'
 import { keepOutOfGit } from '../disk/keep-out-of-git'
 import type { ArtifactWriteRequest, ProjectArtifact, ProjectsChangedEvent } from './channels'
 import { relativeProjectPath } from './project-paths'
@@ -26,6 +26,10 @@ const projectAiRoot = (projectFolder: string) => join(projectFolder, '.tarnforge
 export const sessionsDirOf = (projectFolder: string) => join(projectAiRoot(projectFolder), 'sessions')
 const artifactsDirOf = (projectFolder: string) => join(projectAiRoot(projectFolder), 'artifacts')
 
+/** Whether the folder is somewhere else through a link, which a received project can have. */
+export const isLinked = (projectFolder: string, folder: string) =>
+  leadsOutside(join(projectFolder, '.tarnforge'), folder)
+
 export function createProjectAiHandlers(deps: ProjectAiDeps) {
   return {
     writeArtifact: (request: Partial<ArtifactWriteRequest>) => writeArtifact(deps, request),
@@ -39,6 +43,7 @@ export function createProjectAiHandlers(deps: ProjectAiDeps) {
  */
 export async function ensureProjectAiFolder(projectFolder: string): Promise<void> {
   const aiRoot = projectAiRoot(projectFolder)
+  if (isLinked(projectFolder, sessionsDirOf(projectFolder))) return
   await seedProjectFolder(
     projectFolder,
     { name: basename(projectFolder), model: '' },
@@ -62,6 +67,8 @@ function writeArtifact(
     if (/\.\.|[/\\]/.test(name)) return refuse(`invalid artifact name: ${name.trim()}`)
 
     const folder = dirname(project.absPath)
+    if (isLinked(folder, artifactsDirOf(folder)))
+      return refuse(`${artifactsDirOf(folder)} is a link to another folder`)
     await ensureProjectAiFolder(folder)
     const timestamp = deps.now().toISOString().replace(/[:.]/g, '-')
     const path = await createNumberedFile(

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { type IpcResult, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
+import { leadsOutside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
 import { stripByteOrderMark } from '../disk/text-file'
@@ -27,6 +28,7 @@ export function setUiState(
   // Synchronous from the read to the write, so that overlapping requests can't lose a change.
   return refuseOnError(() => {
     const file = resolveUiStateFile(deps, relPath)
+    if (leadsOutside(dirname(file), file)) throw new Error(`${file} is a link to another folder`)
     const state = { ...readUiState(file), ...patch }
     mkdirSync(dirname(file), { recursive: true })
     replaceFileSync(file, `${JSON.stringify(state, null, 2)}\n`)

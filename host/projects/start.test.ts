@@ -314,6 +314,16 @@ test('the view state keeps unknown members and survives a corrupt file', async (
   expect(await call('uiState', {})).toEqual({ ok: true, state: { grouping: 'type', other: 1 } })
 })
 
+test('state is not written through the links of a received project', async () => {
+  const { call, root } = await setUp()
+  const outside = tempFolder({ 'project.json': '{}' })
+  symlinkSync(outside, join(root, 'Zoo/.tarnforge'), 'junction')
+  expect(await call('uiState', { set: { grouping: 'type' } })).toEqual(refusal('is a link'))
+  expect(await call('writeArtifact', { name: 'x', content: '' })).toEqual(refusal('is a link'))
+  expect(readdirSync(outside)).toEqual(['project.json'])
+  expect(readFileSync(join(outside, 'project.json'), 'utf8')).toBe('{}')
+})
+
 test('artifacts never overwrite each other, and only the AI folder is created for them', async () => {
   const { call, root } = await setUp()
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-01-02T03:04:05Z') })

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isValidBranchName, type Repository, type Tree } from 'es-git'
@@ -41,6 +41,7 @@ export async function checkout(repo: Repository, name: string, create: boolean):
   requireNoOperation(repo)
   requireNoConflicts(repo.index())
   requireUnlocked(repo)
+  requireOwnLogs(repo, name)
   if (exists) {
     await switchFiles(repo, name)
     return
@@ -50,6 +51,13 @@ export async function checkout(repo: Repository, name: string, create: boolean):
   const head = headCommit(repo)
   if (head) repo.createBranch(name, head)
   repo.setHead(BRANCH_PREFIX + name)
+}
+
+/** Git adds a line to these files, which names the branches. A received repository can have links to others there. */
+function requireOwnLogs(repo: Repository, name: string) {
+  for (const path of [join(repo.path(), 'logs/HEAD'), join(commonDir(repo), 'logs', BRANCH_PREFIX + name)])
+    if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink())
+      throw new Error(`${path} is a link, through which git would change another file — delete it`)
 }
 
 /** A new branch would begin at the current commit, and its user would take it for the one of the remote. */

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { deflateSync } from 'node:zlib'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository } from 'es-git'
+import { leadsOutside } from '../../disk/inside'
 import { replaceFileSync } from '../../disk/replace-file'
 import { removeWhenFree } from '../../disk/temporary-file'
 import type { Identity } from './identity'
@@ -77,7 +78,12 @@ function moveHead(repo: Repository, from: string | undefined, to: string, logLin
   }
   if (repo.config().findBool('core.logAllRefUpdates') === false) return
   try {
-    for (const log of new Set([join(folder, 'logs', ref), join(repo.path(), 'logs', HEAD)])) {
+    const logs = new Map([
+      [join(folder, 'logs', ref), folder],
+      [join(repo.path(), 'logs', HEAD), repo.path()],
+    ])
+    for (const [log, gitDir] of logs) {
+      if (leadsOutside(join(gitDir, 'logs'), log)) continue
       mkdirSync(dirname(log), { recursive: true })
       appendFileSync(log, logLine)
     }
