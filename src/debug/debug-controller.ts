@@ -66,12 +66,12 @@ export function createDebugController(
   }
 
   // The page sees the key before the menu, where it starts a build.
-  let continuesByKey = false
+  let isSessionKey = false
   listen(window, 'keydown', (event) => {
     if (event.defaultPrevented || !matchesChord(event, pageKeys.continueDebugging)) return
-    // A key that is held down must not start a build once the program runs again.
-    if (!event.repeat) continuesByKey = phase === 'paused'
-    if (!continuesByKey) return
+    // A key that is held down must not start a build once the session has ended.
+    if (!event.repeat) isSessionKey = isStarting || isSessionOpen()
+    if (!isSessionKey) return
     event.preventDefault()
     if (!event.repeat) actions.continueExecution()
   })

@@ -59,6 +59,8 @@ test('a moved breakpoint survives a restart and stops the program, which can be 
   await page.waitForSelector('.xpp-debug-stop-line')
   await click('Continue (F5)')
   await page.waitForSelector('.xpp-debug-stop-line', { hidden: true })
+  // It would open a dialog over the panel if no program was running.
+  await page.keyboard.press('F5')
   await click('Pause')
   await page.waitForSelector('.xpp-debug-stop-line')
   await click('Stop the debug session')
