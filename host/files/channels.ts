@@ -92,4 +92,6 @@ export interface LeaveQuestion {
   __tarnForgeUnsavedState?: () => string
   /** Sends the unsaved text that the host doesn't have yet. The host calls it before it ends without asking. */
   __tarnForgeKeepUnsaved?: () => void
+  /** Resolves when the saves that have begun have ended, or after a second. */
+  __tarnForgeWaitForSaves?: () => Promise<void>
 }

@@ -8,6 +8,7 @@ import type { UnsavedTexts } from './unsaved-texts'
 const MAY_LEAVE: keyof LeaveQuestion = '__tarnForgeMayLeave'
 const UNSAVED_STATE: keyof LeaveQuestion = '__tarnForgeUnsavedState'
 const KEEP_UNSAVED: keyof LeaveQuestion = '__tarnForgeKeepUnsaved'
+const WAIT_FOR_SAVES: keyof LeaveQuestion = '__tarnForgeWaitForSaves'
 /** The system may end the application soon after it has asked it to quit. */
 const KEEP_TIMEOUT_MS = 2_000
 
@@ -18,12 +19,21 @@ async function requestUnsavedText(window: ShellWindow): Promise<void> {
   })
 }
 
-/** Returns the URIs of the documents that have unsaved text at this moment, also if it was typed just before. */
+/**
+ * Returns the URIs of the documents that have unsaved text at this moment, also if it was typed just before. A save that
+ * has begun is given a second to finish.
+ */
 export async function listUnsavedDocuments(
   windows: ShellWindow[],
   unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'documents'>,
 ): Promise<string[]> {
-  await Promise.race([Promise.all(windows.map(requestUnsavedText)), sleep(KEEP_TIMEOUT_MS)])
+  const request = async (window: ShellWindow) => {
+    await window.run(`window.${WAIT_FOR_SAVES}?.()`).catch(() => {
+      // As in `requestUnsavedText`.
+    })
+    await requestUnsavedText(window)
+  }
+  await Promise.race([Promise.all(windows.map(request)), sleep(KEEP_TIMEOUT_MS)])
   return unsavedTexts.documents()
 }
 

@@ -65,10 +65,11 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     shown?.view.commit()
     return [...sessions]
       .filter(([, session]) => session.isUnsaved())
-      .map(([uri, { relPath, version, save, refusedValues }]) => ({
+      .map(([uri, { relPath, version, whenIdle, save, refusedValues }]) => ({
         name: fileBaseName(relPath),
         uri,
         version: version(),
+        whenIdle,
         async save(mayAsk) {
           const isSaved = await save({ mayAsk })
           const [refused] = refusedValues()
@@ -114,6 +115,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
         throw new Error(`No designer for ${relPath} — tables, enums, EDTs and forms only.`)
       // The URI is kept, because the session stays with this file when the root is switched.
       const uri = canonicalFileUriKey(pathToFileUri(`${root.replace(/[/\\]$/, '')}/${relPath}`))
+      await saving.waitForSaves()
       const conflict = sessions.get(uri)?.isUnsaved() ? undefined : editorConflict(uri, relPath)
       if (conflict) {
         if (!isCurrent()) return

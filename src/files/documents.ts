@@ -71,7 +71,7 @@ export interface Documents {
    * with one of the options. If the file was renamed, the text is saved under the new name.
    */
   saveEditorModel(model: TextModel, options?: SaveOptions): Promise<void>
-  /** Resolves when all pending writes have finished, or after a timeout. */
+  /** Resolves when all pending writes have finished. */
   waitForWrites(): Promise<unknown>
   /** Replaces the document's text with the file's content; rejects if the file can't be read. */
   revert(model: TextModel): Promise<void>
@@ -123,9 +123,6 @@ interface DiskState {
   /** Writes are queued so that the latest text is written last. */
   enqueueWrite: TaskQueue
 }
-
-/** If a write hangs, closing a document asks for confirmation after this time instead of waiting. */
-const PENDING_WRITES_TIMEOUT_MS = 1000
 
 /** How often a file is read again that another program is still writing. */
 const INCOMPLETE_RETRY_MS = 200
@@ -434,11 +431,7 @@ export function createDocuments(): Documents {
       }
     },
     waitForRedo,
-    waitForWrites: () =>
-      Promise.race([
-        Promise.all([...tracked].map((model) => track(model).enqueueWrite(() => {}))),
-        new Promise((resolve) => setTimeout(resolve, PENDING_WRITES_TIMEOUT_MS)),
-      ]),
+    waitForWrites: () => Promise.all([...tracked].map((model) => track(model).enqueueWrite(() => {}))),
     async revert(model) {
       const path = fileUriToPath(model.uri.toString())!
       const text = await bridge.files.read(path, undefined, wasWhole(track(model)))

@@ -59,6 +59,8 @@ beforeAll(async () => {
 })
 
 beforeEach(async () => {
+  // A save of the last test may still be waiting for Redo.
+  await advanceClock(page, 1000)
   await page.evaluate(() => {
     push('files.onAutoSaveChanged', false)
     groups.closeGroup(2)
@@ -426,6 +428,15 @@ test.each([
   expect(
     (await called('files.confirm')).map(([question]) => (question as { message: string }).message),
   ).toEqual(asked.map((what) => `Do you want to save the changes you made to ${what}?`))
+})
+
+test('leaving the page right after Save does not ask', async () => {
+  await type('1', 'cid')
+  const leaves = await page.evaluate(() => {
+    push('file.onMenuSave')
+    return (window as LeaveQuestion).__tarnForgeMayLeave!()
+  })
+  expect([leaves, await called('files.confirm'), (await files()).cid]).toEqual([true, [], '1cid'])
 })
 
 test('Auto Save is debounced and reports a failure only once', async () => {

@@ -56,6 +56,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     __tarnForgeMayLeave: saving.mayLeave,
     __tarnForgeUnsavedState: saving.unsavedState,
     __tarnForgeKeepUnsaved: keepUnsavedText(documents),
+    __tarnForgeWaitForSaves: saving.waitForSaves,
   } satisfies LeaveQuestion)
 
   addLostByReload(() => {
@@ -233,6 +234,7 @@ export function initFileCommands(host: FileCommandsHost): void {
 
   async function revertFile(model: TextModel) {
     if (!hasFile(model)) return
+    await saving.waitForSaves()
     if (documents.isUriDirty(model.uri.toString())) {
       const pressed = await bridge.files.confirm({
         message: `Are you sure you want to revert '${editorGroups.labelOf(model.uri.toString())}'?`,

@@ -26,6 +26,8 @@ export interface UnsavedWork {
   uri: string
   /** Changes with every edit. */
   version: number
+  /** Resolves when the edits and saves that have begun have ended. */
+  whenIdle?(): Promise<unknown>
   /**
    * Reports its own failure to the user. The work then stays listed, which keeps the window open. It asks for the
    * consent of `Saving` before it writes.
@@ -52,6 +54,11 @@ export interface Saving {
   saveFiles(mayAsk: boolean): Promise<number>
   /** What every save of a file asks first, also those of designers and Auto Save. */
   consent: ReturnType<typeof createWriteConsent>
+  /**
+   * Resolves when the saves that have begun have ended, or after a second. Call it before you ask about unsaved text, or
+   * warn of it.
+   */
+  waitForSaves(): Promise<void>
   /** The names of files with unsaved text or other unsaved work. */
   unsavedNames(): string[]
   /** The full paths of the same files, without documents that were never saved. */
@@ -66,6 +73,9 @@ export interface Saving {
   addUnsavedWork(list: () => UnsavedWork[]): void
 }
 
+/** If a save hangs, the user is asked after this time. */
+const SAVES_TIMEOUT_MS = 1000
+
 const CLOSE_BUTTONS = ['Save', "Don't Save", 'Cancel']
 
 export function createSaving(documents: Documents, { monaco, editorGroups, opener }: SavingHost): Saving {
@@ -76,20 +86,30 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
   const labelOf = (model: TextModel) => editorGroups.labelOf(documents.latest(model).uri.toString())
   const saveOne = (model: TextModel, options: SaveOptions, mayAsk = true) =>
     hasFile(model) ? saveFile(model, options, mayAsk) : saveAs(model)
+  /** These may still be moving methods, before they write. */
+  const runningSaves = new Set<Promise<unknown>>()
   const saving: Saving = {
-    async save(given) {
-      const model = await prepare(given)
-      const isUnsaved = documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)
-      return !isUnsaved || saveOne(model, { restoreFile: true })
-    },
+    save: (given) =>
+      track(async () => {
+        const model = await prepare(given)
+        const isUnsaved = documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)
+        return !isUnsaved || saveOne(model, { restoreFile: true })
+      }),
     saveAs: (model) => saveAs(model),
 
-    saveAll: () => saveUnsaved(documents.dirtyModels, true),
-    saveFiles: (mayAsk) => saveUnsaved(dirtyFiles, mayAsk),
+    saveAll: () => track(() => saveUnsaved(documents.dirtyModels, true)),
+    saveFiles: (mayAsk) => track(() => saveUnsaved(dirtyFiles, mayAsk)),
+    async waitForSaves() {
+      const others = otherUnsavedWork().map(({ whenIdle }) => whenIdle?.())
+      await Promise.race([
+        Promise.allSettled([...runningSaves, documents.waitForWrites(), ...others]),
+        new Promise((resolve) => setTimeout(resolve, SAVES_TIMEOUT_MS)),
+      ])
+    },
     consent,
 
     async mayClose(uri) {
-      await documents.waitForWrites() // a pending save may make the prompt unnecessary
+      await saving.waitForSaves()
       const model = monaco.editor.getModel(monaco.Uri.parse(uri))
       if (!model || !documents.isUriDirty(uri)) return true
       const answer = await askAboutChanges(editorGroups.labelOf(uri))
@@ -102,7 +122,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
     },
 
     async mayLeave() {
-      await documents.waitForWrites()
+      await saving.waitForSaves()
       const [name, ...others] = unsavedNames()
       if (name === undefined) return true
       const answer = await askAboutChanges(others.length === 0 ? name : `${others.length + 1} files`)
@@ -125,6 +145,12 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
     addUnsavedWork: (list) => void unsavedWorkSources.push(list),
   }
   return saving
+
+  function track<T>(save: () => Promise<T>): Promise<T> {
+    const running = save().finally(() => runningSaves.delete(running))
+    runningSaves.add(running)
+    return running
+  }
 
   async function saveUnsaved(listModels: () => TextModel[], mayAsk: boolean) {
     // Auto Save leaves typed methods where they are, so saved documents can have some, too.
