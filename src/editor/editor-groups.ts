@@ -8,6 +8,7 @@ import { closeIcon } from '../widgets/icon'
 import { bindSash } from '../widgets/sash'
 import { createEditorGroup, type EditorGroup } from './editor-group'
 import type { CodeEditor, TextModel } from './editor-types'
+import type { DocumentView } from './hidden-views'
 import { createOpenDocuments } from './open-documents'
 
 /** At most two groups side by side. A document has one text model, whichever groups show it. */
@@ -42,6 +43,8 @@ export interface EditorGroups {
   openInActiveGroup(uri: string, label: string, text: string, languageId: string, takesFocus?: boolean): void
   /** Adds a tab to the active group without activating it, unless the group shows no document yet. */
   openBehind(uri: string, label: string, text: string, languageId: string): void
+  /** Returns how the groups show the document, or last showed it. The active one comes first. */
+  viewsOf(model: TextModel): [group: EditorGroup, view: DocumentView][]
   /**
    * Remembers the cursors and scroll positions of a document in all groups. Call the returned function with a document
    * that has the same text, or with the same one after edits that have restored its text.
@@ -211,10 +214,16 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       tabsChanged.emit()
     },
 
+    viewsOf: (model) =>
+      [active, ...groups.filter((group) => group !== active)].flatMap((group) => {
+        const view = group.viewOf(model)
+        return view ? [[group, view]] : []
+      }),
+
     rememberViews(model) {
-      const views = groups.map((group) => [group, group.viewOf(model)] as const)
+      const views = editorGroups.viewsOf(model)
       return (next) => {
-        for (const [group, view] of views) if (view) group.setView(next, view)
+        for (const [group, view] of views) group.setView(next, view)
       }
     },
 

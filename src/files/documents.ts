@@ -9,6 +9,7 @@ import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath } from '../editor/file-uri'
+import { createHiddenViews, type DocumentView, selectionsOf } from '../editor/hidden-views'
 import {
   acceptDiskText,
   type DiskText,
@@ -133,7 +134,8 @@ const REDO_POLL_MS = 100
 /** The last known text of a file that has never existed. */
 const EMPTY_HASH = textHash('')
 
-export function createDocuments(): Documents {
+/** `viewOf` returns how the document is shown, or was shown last. */
+export function createDocuments(viewOf: (model: TextModel) => DocumentView | null): Documents {
   const tracked = new Set<TextModel>()
   /** Also of disposed documents: a command may still hold one whose file was renamed. */
   const states = new WeakMap<TextModel, DiskState>()
@@ -284,6 +286,18 @@ export function createDocuments(): Documents {
     dispatch('xpp:aot-reload')
   }
 
+  /** Undo goes to the change, so that the user sees it, but Redo returns to where the user was typing. */
+  function reloadText(model: TextModel, text: string) {
+    const views = createHiddenViews()
+    views.set(model, viewOf(model))
+    const selections = () => {
+      const view = views.get(model)
+      return view && selectionsOf(view)
+    }
+    replaceText(model, text, { after: selections })
+    views.set(model, null)
+  }
+
   function loadText(model: TextModel, text: string) {
     const uri = model.uri.toString()
     const disk = track(model)
@@ -293,7 +307,7 @@ export function createDocuments(): Documents {
       // Undo must not make a save remove changes of the file that were never added to the unsaved edits.
       if (hadEdits) disk.file = receiveDiskText(disk.file, { hash: textHash(text), text })
       const hasHistory = model.canUndo() || model.canRedo()
-      const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : replaceText
+      const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : reloadText
       replace(model, text)
     }
     disk.file = withDiskText(disk.file, text, model.getAlternativeVersionId())
@@ -372,8 +386,8 @@ export function createDocuments(): Documents {
     if (merged !== undefined) {
       disk.isBeforeRename = false
       // If Undo goes on to the user's last edit, only that one is shown.
-      const isPassed = file.mergedVersions.includes(version)
-      replaceText(model, merged, isPassed ? { before: [], after: [] } : undefined)
+      if (file.mergedVersions.includes(version)) replaceText(model, merged, { before: [], after: () => [] })
+      else reloadText(model, merged)
     }
     if (textHash(text) === textHash(model.getValue())) loadText(model, text)
   }

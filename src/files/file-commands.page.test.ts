@@ -736,6 +736,16 @@ test('a save adds what another program has just changed in other lines', async (
   expect([hashes, await toast()]).toEqual([[textHash(text(3)), textHash(text(4))], undefined])
 })
 
+test('Redo returns to where the user was typing, although Undo has shown a reloaded change', async () => {
+  await run('type', 'x')
+  await choose('file.onMenuSave')
+  await page.evaluate(() => void (disk.cid = 'xcid\nnew'))
+  await choose('fsops.onChanged', { parent: '' })
+  expect(await run('undo')).toBe('xcid')
+  expect(await run('redo')).toBe('xcid\nnew')
+  expect(await run('type', 'y')).toBe('xycid\nnew')
+})
+
 test("one Undo removes the last edit but not a colleague's change, which the next save adds again", async () => {
   const text = (first: string, last: number) => `${first}\nb\nc ${last}`
   await page.evaluate(

@@ -55,7 +55,7 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
       const { line, character } = lines.positionAt(moved.newOffset(model.getOffsetAt(position)))
       return { lineNumber: line + 1, column: character + 1 }
     }
-    const before = viewsOf(model)
+    const before = editorGroups.viewsOf(model)
     const after = before.map(([group, view]): GroupView => {
       const selections = selectionsOf(view).map((selection) =>
         Selection.fromPositions(
@@ -67,7 +67,11 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
     })
     const selected = ([, view]: GroupView) => selectionsOf(view)
     const oldVersion = model.getAlternativeVersionId()
-    replaceText(model, moved.xml, before[0] && { before: selected(before[0]), after: selected(after[0]!) })
+    replaceText(
+      model,
+      moved.xml,
+      before[0] && { before: selected(before[0]), after: () => selected(after[0]!) },
+    )
     const newVersion = model.getAlternativeVersionId()
     for (const [group, view] of after) group.setView(model, view)
     // Undo and Redo restore only the cursor of the focused editor.
@@ -75,16 +79,6 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
       const version = model.getAlternativeVersionId()
       if (isUndoing && version === oldVersion) restoreViews(model, before, changes)
       if (isRedoing && version === newVersion) restoreViews(model, after, changes)
-    })
-  }
-
-  /** Returns how the groups show the document, or last showed it. The active one comes first. */
-  function viewsOf(model: TextModel): GroupView[] {
-    const active = editorGroups.activeGroup()
-    const groups = [active, ...editorGroups.groups().filter((group) => group !== active)]
-    return groups.flatMap((group) => {
-      const view = group.viewOf(model)
-      return view ? [[group, view]] : []
     })
   }
 }

@@ -4,23 +4,24 @@ import type { TextModel } from '../editor/editor-types'
 
 /** What Undo and Redo select. */
 interface Selected {
-  before: Selection[]
-  after: Selection[]
+  before?: Selection[]
+  /** Called when the text has been replaced. */
+  after?: () => Selection[] | null
 }
 
 /**
  * Replaces a document's text as one undoable edit. Only what differs is edited, to preserve cursors, bookmarks and
  * breakpoints. By default, Undo and Redo go to the first change.
  */
-export function replaceText(model: TextModel, newText: string, selected?: Selected): void {
+export function replaceText(model: TextModel, newText: string, selected: Selected = {}): void {
   const edits = editsTo(model, newText)
   const firstChange = edits.slice(0, 1).map(({ range }) => Selection.fromPositions(range.getStartPosition()))
-  const { before, after } = selected ?? { before: firstChange, after: firstChange }
+  const { before = firstChange, after = () => firstChange } = selected
   const { trimAutoWhitespace } = model.getOptions()
   // Otherwise Monaco would remove the indentation of an empty line, in which the user is about to type.
   model.updateOptions({ trimAutoWhitespace: false })
   model.pushStackElement()
-  model.pushEditOperations(before, edits, () => after)
+  model.pushEditOperations(before, edits, after)
   model.pushStackElement()
   model.updateOptions({ trimAutoWhitespace })
 }
