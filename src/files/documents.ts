@@ -117,6 +117,8 @@ interface DiskState {
   isChecked: boolean
   /** Whether the document still has the text from before a rename that has changed it. */
   isBeforeRename: boolean
+  /** Whether a change of the file is merged after the next edit, because there is something to redo. */
+  awaitsEdit: boolean
   /** Runs for a while after an Undo or Redo, because the user may want to press Redo. */
   redoTimer: number | undefined
   /** The file's document. A rename replaces it. */
@@ -172,6 +174,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
       deleted: false,
       isChecked: false,
       isBeforeRename: false,
+      awaitsEdit: false,
       redoTimer: undefined,
       model,
       enqueueWrite: createTaskQueue(),
@@ -184,7 +187,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
       const isSaved = isAtSavedVersion(model, state) && !state.isWriting && !state.deleted
       setDirty(model, !isSaved)
       if (!isSaved) edited.emit(model)
-      if (state.isChecked) return
+      if (state.isChecked && !state.awaitsEdit) return
       state.isChecked = true
       // A document can be opened for a file that doesn't exist yet, and only then may a save create it.
       refresh(model).catch(reportUnexpected)
@@ -266,7 +269,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
     } catch (error) {
       disk.isWriting = false
       // Marks the document as deleted, unless the file was renamed, or adds another program's change to it.
-      const hasWaited = !overwrite && (await readWholeFile(model))
+      const hasWaited = !overwrite && (await readWholeFile(model, true))
       if (disk.file.hash === expectedHash && !hasWaited) throw error
       return write(disk, { restoreFile })
     }
@@ -334,10 +337,10 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
   }
 
   /** Waits while another program is writing the file. Returns whether it had to. */
-  async function readWholeFile(model: TextModel): Promise<boolean> {
+  async function readWholeFile(model: TextModel, isSaving = false): Promise<boolean> {
     for (let hasWaited = false; ; hasWaited = true) {
       try {
-        await readFile(model)
+        await readFile(model, isSaving)
         return hasWaited
       } catch (error) {
         if (errorCode(error) !== 'INCOMPLETE') throw error
@@ -346,7 +349,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
     }
   }
 
-  async function readFile(model: TextModel): Promise<void> {
+  async function readFile(model: TextModel, isSaving: boolean): Promise<void> {
     // A rename replaces the model while its writes may still be queued.
     if (!hasFile(model) || model.isDisposed()) return
     const uri = model.uri.toString()
@@ -364,14 +367,16 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
     })
     if (model.isDisposed()) return
     // It was reverted while the file was being read.
-    if (disk.file.hash !== hash) return readFile(model)
+    if (disk.file.hash !== hash) return readFile(model, isSaving)
     setDeleted(model, isGone)
     if (text === undefined) return
-    if (text !== null && (await waitForRedo(model))) return readFile(model)
+    disk.awaitsEdit = !isSaving && text !== null && dirty.has(uri) && model.canRedo()
+    if (disk.awaitsEdit) return
+    if (text !== null && (await waitForRedo(model))) return readFile(model, isSaving)
     if (dirty.has(uri)) return mergeText(model, text ?? knownText!)
     if (text === null) return
     // It was saved, or edited and restored, while the file was being read.
-    if (wasDirty || model.getVersionId() !== version) return readFile(model)
+    if (wasDirty || model.getVersionId() !== version) return readFile(model, isSaving)
     loadText(model, text)
     // The other windows must have the new text before they draw the markers that this one has moved.
     if (document.hasFocus()) windows.postMessage(uri)

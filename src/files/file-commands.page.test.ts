@@ -736,6 +736,21 @@ test('a save adds what another program has just changed in other lines', async (
   expect([hashes, await toast()]).toEqual([[textHash(text(3)), textHash(text(4))], undefined])
 })
 
+test('unsaved text receives a change of its file only when there is nothing to redo', async () => {
+  const change = async (text: string) => {
+    await page.evaluate((text) => void (disk.cid = text), text)
+    await choose('fsops.onChanged', { parent: '' })
+    await advanceClock(page, 5000)
+  }
+  await change('a\nb\nc')
+  await run('type', '1')
+  await choose('file.onMenuSave')
+  await run('undo')
+  await change('1a\nb\nC')
+  expect(await run('redo')).toBe('1a\nb\nc')
+  await expect.poll(() => page.evaluate(() => groups.activeEditor().getValue())).toBe('1a\nb\nC')
+})
+
 test('Redo returns to where the user was typing, although Undo has shown a reloaded change', async () => {
   await run('type', 'x')
   await choose('file.onMenuSave')
