@@ -209,6 +209,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     saveDocuments: build.saveDocuments,
     missingChanges: build.missingChanges,
   })
+  if (breakpoints.problem) notices.push(breakpoints.problem)
   startModelsService(host, {
     getAotRoot,
     omitPrebuilt,

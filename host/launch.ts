@@ -11,8 +11,13 @@ import { createSplashHtml, SPLASH_WINDOW } from './splash/splash-page'
 
 /** Reads the settings file directly, because the settings service starts only after the browser. */
 function readTheme(dataFolder: string) {
-  const settings = parseJson(readTextIfExists(join(dataFolder, 'settings.json')))
-  return isRecord(settings) ? chosenTheme(settings) : undefined
+  try {
+    const settings = parseJson(readTextIfExists(join(dataFolder, 'settings.json')))
+    return isRecord(settings) ? chosenTheme(settings) : undefined
+  } catch {
+    // The settings service reads the file again, and reports why it can't.
+    return undefined
+  }
 }
 
 /** Starts the application. The browser is launched first so that it starts while the services are being loaded. */

@@ -1,5 +1,6 @@
 import { normalize } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { DebugProtocol } from '@vscode/debugprotocol'
 import type { BreakpointsSnapshot, DebugRequestResult, StoredBreakpoint } from './channels'
 
@@ -17,7 +18,13 @@ export function createBreakpointSender({ storedFiles, request, onFailure }: Depe
   const sent = new Map<string, string>()
 
   return async function sendChanges(): Promise<void> {
-    const files = storedFiles()
+    let files: BreakpointsSnapshot['files']
+    try {
+      files = storedFiles()
+    } catch (error) {
+      // The program runs without them, until a page could load them and syncs.
+      return onFailure(messageOf(error))
+    }
     await Promise.all(
       [...new Set([...Object.keys(files), ...sent.keys()])].map((uri) => send(uri, files[uri])),
     )

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
@@ -59,3 +59,24 @@ test('a damaged file is moved aside and reported', () => {
   expect(store.snapshot().files).toEqual({})
   expect(store.logged).toEqual([expect.stringContaining(`preserved at ${backup} and the store was reset`)])
 })
+
+test.each(['locked', 'missing'])(
+  'a file that is %s at the start is not replaced by an empty list',
+  (state) => {
+    const folder = tempFolder()
+    const path = join(folder, 'breakpoints.json')
+    // Like a locked file, a folder can't be read.
+    if (state === 'locked') mkdirSync(path)
+    const store = openStore(folder)
+    if (state === 'missing') expect(store.snapshot().files).toEqual({})
+    else {
+      expect(store.snapshot).toThrow("breakpoints.json can't be read")
+      rmdirSync(path)
+    }
+    const files = { 'file:///a.xml': [{ id: 'a', line: 1, enabled: true }] }
+    writeFileSync(path, JSON.stringify({ version: 1, files }))
+    expect(store.replaceAll({ files: {} }).ok).toBe(false)
+    expect(store.snapshot().files).toEqual(files)
+    expect(store.replaceAll({ files: {} }).ok).toBe(true)
+  },
+)

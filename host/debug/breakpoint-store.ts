@@ -15,18 +15,31 @@ const MAX_ID_LENGTH = 128
 
 export type BreakpointStore = ReturnType<typeof createBreakpointStore>
 
-/** Keeps the breakpoints across restarts. A file that can't be read or written is logged and never fatal. */
+/** Keeps the breakpoints across restarts. A file that is damaged or can't be written is logged and never fatal. */
 export function createBreakpointStore(path: string, log: (line: string) => void) {
   const file = createStateFile(path)
   let generatedIds = 0
-  let files = load()
+  /** Undefined until the file was found and read: it may be locked or missing only for a moment. */
+  let files: Map<string, StoredBreakpoint[]> | undefined
+  let problem: string | undefined
+  try {
+    load()
+  } catch (error) {
+    report(`${messageOf(error)} — until it can, no breakpoints are shown or stored`)
+  }
 
   return {
+    /** Why the stored breakpoints are missing at the start, for the user. */
+    problem,
+
+    /** Throws while the file can't be read. */
     snapshot,
 
     replaceAll(payload: unknown) {
       if (!isRecord(payload)) return refuse('breakpoints payload must be an object')
       if (!isRecord(payload.files)) return refuse('breakpoints payload must carry a files record')
+      // The page has loaded an empty list, which must not replace the stored one.
+      if (!files && load().size > 0) return refuse('there are stored breakpoints that were not loaded')
       files = sanitizeFiles(payload.files, MAX_FILES)
       save()
       return { ok: true as const }
@@ -34,11 +47,17 @@ export function createBreakpointStore(path: string, log: (line: string) => void)
 
     /** The pages do the same a little later, and may end before that. */
     followRename(renamed: Renamed) {
-      const moved = [...files].map(([uri, list]) => [uriAfterRename(renamed, uri) ?? uri, list] as const)
-      if (moved.every(([uri]) => files.has(uri))) return
+      const known = files ?? new Map<string, StoredBreakpoint[]>()
+      const moved = [...known].map(([uri, list]) => [uriAfterRename(renamed, uri) ?? uri, list] as const)
+      if (moved.every(([uri]) => known.has(uri))) return
       files = new Map(moved)
       save()
     },
+  }
+
+  function report(text: string) {
+    problem = text
+    log(`[breakpoints] ${text}`)
   }
 
   function save() {
@@ -50,21 +69,28 @@ export function createBreakpointStore(path: string, log: (line: string) => void)
   }
 
   function snapshot(): BreakpointsSnapshot {
-    return { version: BREAKPOINTS_STORE_VERSION, files: Object.fromEntries(files) }
+    return { version: BREAKPOINTS_STORE_VERSION, files: Object.fromEntries(load()) }
   }
 
-  function load() {
+  function load(): Map<string, StoredBreakpoint[]> {
+    if (files) return files
     const content = file.read()
-    if (content.kind === 'unreadable') {
+    if (content.kind === 'missing') return new Map()
+    if (content.kind === 'unreadable')
+      throw new Error(`${basename(path)} can't be read: ${messageOf(content.error)}`, {
+        cause: content.error,
+      })
+    if (content.kind === 'damaged') {
       const original = content.backupPath
         ? `was preserved at ${basename(content.backupPath)}`
         : 'could not be moved aside'
-      log(
-        `[breakpoints] ${basename(path)} was unreadable (${messageOf(content.error)}) — the original ${original} and the store was reset`,
+      report(
+        `${basename(path)} was unreadable (${messageOf(content.error)}) — the original ${original} and the store was reset`,
       )
     }
     const stored = content.kind === 'loaded' ? fieldsOf(content.value).files : undefined
-    return sanitizeFiles(fieldsOf(stored), Number.POSITIVE_INFINITY)
+    files = sanitizeFiles(fieldsOf(stored), Number.POSITIVE_INFINITY)
+    return files
   }
 
   function sanitizeFiles(listsByUri: Record<string, unknown>, maxFiles: number) {

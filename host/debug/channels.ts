@@ -63,7 +63,7 @@ export interface DebugRequests {
   'debug:save': () => true
   /** Describes what the packages with breakpoints lack since their last build; null if nothing. */
   'debug:unbuilt': () => string | null
-  'breakpoints:getAll': () => { ok: true; snapshot: BreakpointsSnapshot }
+  'breakpoints:getAll': () => Result<{ snapshot: BreakpointsSnapshot }>
   'breakpoints:replaceAll': (snapshot: BreakpointsSnapshot) => Result
 }
 

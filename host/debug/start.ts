@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
+import { refuseOnError } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { type MissingChanges, packageOfPath } from '../build/missing-changes'
 import { relativeToMetadataRoot } from '../disk/inside'
@@ -25,13 +26,16 @@ interface Dependencies {
 export function startDebugService(
   { shell, router, status, log, operations }: HostContext,
   { updateDebugMenuState, getAotRoot, unsavedDocuments, saveDocuments, missingChanges }: Dependencies,
-): Pick<BreakpointStore, 'followRename'> {
+): Pick<BreakpointStore, 'followRename' | 'problem'> {
   const logLine = (line: string) => status.logLine('debug', line)
 
   const breakpoints = createBreakpointStore(join(shell.dataFolder, 'breakpoints.json'), logLine)
-  router.handle('breakpoints:getAll', () => ({ ok: true, snapshot: breakpoints.snapshot() }))
-  router.handle('breakpoints:replaceAll', (_from, snapshot) => {
-    const result = breakpoints.replaceAll(snapshot)
+  router.handle('breakpoints:getAll', () =>
+    refuseOnError(() => ({ ok: true as const, snapshot: breakpoints.snapshot() })),
+  )
+  router.handle('breakpoints:replaceAll', async (_from, snapshot) => {
+    const result = await refuseOnError(() => breakpoints.replaceAll(snapshot))
+    if (!result.ok) return result
     service.updateBreakpoints().catch(reportUnexpected)
     return result
   })

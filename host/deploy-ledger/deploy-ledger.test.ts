@@ -99,6 +99,13 @@ test('returns false when the ledger cannot be written', () => {
   expect(ledger.recordDeploy({ ...key, outcome: 'succeeded' })).toBe(false)
 })
 
+test('a ledger that cannot be read is neither empty nor replaced', () => {
+  const { ledger, folder } = setUp({ '.tarn-forge/deploy-ledger.json/file.txt': '' })
+  expect(() => ledger.listDeployHistory({})).toThrow("the ledger can't be read")
+  expect(ledger.recordDeploy({ ...key, outcome: 'succeeded' })).toBe(false)
+  expect(readdirSync(folder)).toEqual(['deploy-ledger.json'])
+})
+
 test('without a workspace, all spellings of a metadata root share one ledger', () => {
   const userDataDir = tempFolder()
   const pathFor = (root: string) =>

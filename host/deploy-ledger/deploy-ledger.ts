@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { basename, dirname, join } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { leadsOutside } from '../disk/inside'
 import { keepOutOfGit } from '../disk/keep-out-of-git'
@@ -25,11 +26,11 @@ export interface LedgerResolvers {
   metadataRoot(): string | null | undefined
 }
 
-/** The outcomes of past deploys. No operation throws: a ledger that can't be read has no history. */
+/** The outcomes of past deploys. While the ledger can't be read, its queries throw; a damaged one has no history. */
 export interface DeployLedger {
   /** In the workspace, or without one in the data folder. The file may not exist yet. */
   resolveLedgerPath(): string
-  /** Returns whether the ledger was written. */
+  /** Returns whether the ledger was written. Never throws. */
   recordDeploy(run: DeployRunRecord): boolean
   lastSuccessfulDeploy(
     envUrl: string,
@@ -61,12 +62,12 @@ export function initDeployLedger(resolvers: LedgerResolvers): DeployLedger {
     recordDeploy(run) {
       const path = resolveLedgerPath()
       const file = createStateFile(path)
-      const { entries, isForeign } = loadLedger(file)
-      // It may hold the history that a newer version of the application has written.
-      if (isForeign) file.copyAside()
-      const key = ledgerKeyString(run)
-      entries.set(key, withRun(entries.get(key), run))
       try {
+        const { entries, isForeign } = loadLedger(file)
+        // It may hold the history that a newer version of the application has written.
+        if (isForeign) file.copyAside()
+        const key = ledgerKeyString(run)
+        entries.set(key, withRun(entries.get(key), run))
         file.writeSync({ version: DEPLOY_LEDGER_VERSION, entries: Object.fromEntries(entries) })
       } catch {
         return false
@@ -87,6 +88,8 @@ export function initDeployLedger(resolvers: LedgerResolvers): DeployLedger {
 function loadLedger(file: StateFile) {
   const entries = new Map<string, DeployLedgerEntry>()
   const content = file.read()
+  if (content.kind === 'unreadable')
+    throw new Error(`the ledger can't be read: ${messageOf(content.error)}`, { cause: content.error })
   if (content.kind !== 'loaded') return { entries, isForeign: false }
   const { value } = content
   if (!isRecord(value) || value.version !== DEPLOY_LEDGER_VERSION || !isRecord(value.entries))

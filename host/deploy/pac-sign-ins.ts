@@ -96,6 +96,8 @@ export function createPacSignIns(
   async function activate(dataverseUrl: string, signal: AbortSignal, create: SignInRequest['create']) {
     const signIns = (await listSignIns(signal)) ?? []
     if (signal.aborted) return { ok: false }
+    // The file may have been locked at the start.
+    replaced ??= readReplaced(file.read())
     const own = findSignIn(signIns, dataverseUrl)
     if (own?.isActive) return { ok: true }
 

@@ -10,14 +10,16 @@ import { stripByteOrderMark } from './text-file'
 export type StateFileContent =
   | { kind: 'missing' }
   | { kind: 'loaded'; value: unknown }
-  /** `backupPath` is null when the file could not be moved aside; writes then fail until a read succeeds. */
-  | { kind: 'unreadable'; error: unknown; backupPath: string | null }
+  /** The file can't be read now, for example because it is locked. Writes fail until a read succeeds. */
+  | { kind: 'unreadable'; error: unknown }
+  /** It holds no valid JSON. `backupPath` is null if it was not moved aside; writes then fail until a read succeeds. */
+  | { kind: 'damaged'; error: unknown; backupPath: string | null }
 
 /** A JSON file in which the application keeps state. Read it before the first write, and validate the value. */
 export interface StateFile {
   /**
-   * Never throws. A file that can't be read or parsed is moved aside. With `staysInPlace` it is left alone, and writes
-   * fail until a read succeeds.
+   * Never throws. A damaged file is moved aside. With `staysInPlace` it is left alone, and writes fail until a read
+   * succeeds.
    */
   read(options?: { staysInPlace?: boolean }): StateFileContent
   /**
@@ -57,15 +59,21 @@ export function createStateFile(path: string): StateFile {
 
   return {
     read({ staysInPlace = false } = {}) {
-      isProtected = false
+      let text: string | null
       try {
-        const text = readTextIfExists(path)
-        if (text === null) return { kind: 'missing' }
+        text = readTextIfExists(path)
+      } catch (error) {
+        isProtected = true
+        return { kind: 'unreadable', error }
+      }
+      isProtected = false
+      if (text === null) return { kind: 'missing' }
+      try {
         if (isNestedTooDeeply(text)) throw new SyntaxError('the JSON is nested too deeply')
         return { kind: 'loaded', value: parse(stripByteOrderMark(text)) }
       } catch (error) {
         isProtected = staysInPlace
-        return { kind: 'unreadable', error, backupPath: staysInPlace ? null : backUp(tryToPreserve) }
+        return { kind: 'damaged', error, backupPath: staysInPlace ? null : backUp(tryToPreserve) }
       }
     },
     moveAside: () => backUp(tryToPreserve),

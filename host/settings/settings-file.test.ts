@@ -109,18 +109,20 @@ test.each([
   expect(settings.load()).toEqual({ settingsVersion: 3 })
 })
 
-test('nothing is saved over a file that could be neither read nor backed up', () => {
+test('a file that cannot be read stays in place, and is loaded as soon as it can be', async () => {
   const { folder, settings, textOnDisk } = setUp('{"autoSave":true}')
-  for (const operation of ['read', 'rename', 'copy']) failing.add(operation)
+  failing.add('read')
   const save = () =>
     settings.update((all) => {
       all.colorTheme = 'light'
     })
-  settings.load()
-  expect(settings.takeLoadIssue()?.message).toMatch(/\(backup failed; the file was left in place\)$/)
+  const whenReadable = new Promise<void>((resolve) => settings.onChanged(resolve))
+  expect(settings.load()).toEqual({})
+  expect(settings.takeLoadIssue()?.message).toContain('the default settings apply')
   expect(save).toThrow("settings.json can't be read (read refused)")
 
   failing.clear()
+  await whenReadable
   expect(textOnDisk()).toBe('{"autoSave":true}')
   save()
   expect(settings.load()).toMatchObject({ autoSave: true, colorTheme: 'light' })

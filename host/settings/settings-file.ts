@@ -24,19 +24,26 @@ export interface SettingsLoadIssue {
 export interface SettingsFile {
   readonly path: string
   /**
-   * Never throws. A file that can't be read is moved aside by the first load, and counts as empty. Later it is probably
-   * being edited: it stays in place, and until it is valid again, the last valid settings apply and saving throws.
+   * Never throws. A damaged file is moved aside by the first load, and counts as empty. Later it is probably being
+   * edited: it stays in place, and until it is valid again, the last valid settings apply and saving throws. The same
+   * applies to a file that can't be read, where the first load returns empty settings.
    */
   load(): SettingsEnvelope
   /** Replaces the whole file; throws if it can't be written. Prefer `update`, which preserves other keys. */
   save(settings: SettingsEnvelope): void
   /** Loads, changes and saves in one step, and returns the result of `change`. To restore a default, delete the key. */
   update<T>(change: (settings: SettingsEnvelope) => T): T
-  /** Called after every change of the file, by any process. Returns an unsubscribe function. */
+  /**
+   * Called after every change of the file, by any process, and when it can be read again. Returns an unsubscribe
+   * function.
+   */
   onChanged(listener: () => void): () => void
   /** Returns the most recent load problem and clears it. */
   takeLoadIssue(): SettingsLoadIssue | null
 }
+
+/** How soon a file that can't be read is tried again. */
+const READ_RETRY_MS = 1000
 
 const PROTECTED_KEYS = SETTINGS_SCHEMA.filter(({ type }) => type === 'password').map(({ key }) => key)
 
@@ -50,6 +57,7 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
   let lastValid: SettingsEnvelope | undefined
   /** Why the file can't be changed. */
   let damage: string | undefined
+  let nextAttempt: NodeJS.Timeout | undefined
   /** Whether the last load could read the protected store. If so, a key that is missing now was removed on purpose. */
   let couldReadSecrets = false
 
@@ -57,13 +65,20 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     const content = file.read({ staysInPlace: lastValid !== undefined })
     damage = undefined
     if (content.kind === 'missing') return {}
-    if (lastValid && (content.kind === 'unreadable' || !isRecord(content.value))) {
-      const reason = content.kind === 'unreadable' ? messageOf(content.error) : 'it holds no settings object'
+    if (content.kind === 'unreadable') {
+      const applied = lastValid ? 'last valid' : 'default'
+      damage = `settings.json can't be read (${messageOf(content.error)}) — until it can, the ${applied} settings apply, and none can be changed`
+      issue = { kind: 'corrupt-file', message: damage }
+      retryLater()
+      return lastValid ?? {}
+    }
+    if (lastValid && (content.kind === 'damaged' || !isRecord(content.value))) {
+      const reason = content.kind === 'damaged' ? messageOf(content.error) : 'it holds no settings object'
       damage = `settings.json can't be read (${reason}) — the last valid settings apply, and none can be changed until the file is corrected`
       issue = { kind: 'corrupt-file', message: damage }
       return lastValid
     }
-    if (content.kind === 'unreadable') {
+    if (content.kind === 'damaged') {
       const { error, backupPath } = content
       const outcome = backupPath
         ? `the original was preserved at ${basename(backupPath)} and settings were reset`
@@ -85,9 +100,19 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     return settings
   }
 
+  /** The end of a lock changes no file, so the watch doesn't report it. */
+  function retryLater() {
+    nextAttempt ??= setTimeout(() => {
+      nextAttempt = undefined
+      load()
+      if (!nextAttempt) changed.emit()
+    }, READ_RETRY_MS).unref()
+  }
+
   function load(): SettingsEnvelope {
-    lastValid = readDocument()
-    const settings = structuredClone(lastValid)
+    const document = readDocument()
+    if (!damage) lastValid = document
+    const settings = structuredClone(document)
     const stored = secrets.values()
     couldReadSecrets = stored !== null
     for (const key of PROTECTED_KEYS) {

@@ -83,11 +83,13 @@ export function createBrowserLauncher({
   const [program = '', ...otherPrograms] = programs
   const options = { ...others, program }
   const stateFile = createStateFile(join(options.profileFolder, 'launch-state.json'))
+  let isUnread = false
   let state = readState()
   let notice: Promise<() => void> | undefined
 
   function readState(): LaunchState {
     const content = stateFile.read()
+    isUnread = content.kind === 'unreadable'
     if (content.kind !== 'loaded' || !isRecord(content.value)) return {}
     const { geometry, installed, failed, checkedVersion } = content.value
     return {
@@ -100,7 +102,8 @@ export function createBrowserLauncher({
 
   function remember(change: LaunchState) {
     const previous = JSON.stringify(state)
-    state = { ...state, ...change }
+    // At the start, the file may have been locked.
+    state = { ...(isUnread && readState()), ...state, ...change }
     if (JSON.stringify(state) !== previous) stateFile.write(state).catch(reportUnexpected)
   }
 

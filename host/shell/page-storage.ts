@@ -55,11 +55,14 @@ export function createPageStorage(folder: string): PageStorage {
 
   return {
     async importFrom(page) {
+      copy ??= readCopy()
       if (copy) return
       copy = { origin: SERVER_ORIGIN, items: await exchangeItems(page, SERVER_ORIGIN) }
       file.writeSync(copy)
     },
     async restore(page, origin) {
+      // The file may have been locked when the browser started.
+      copy ??= readCopy()
       const kept = copy?.items ?? {}
       const carriedOver = copy && copy.origin !== origin ? kept : undefined
       let items = await exchangeItems(page, origin, carriedOver)

@@ -70,6 +70,22 @@ test('moves that were never saved are undone when the document is closed', async
   await expectSynced([{ line: 3 }, { line: 1 }])
 })
 
+test('breakpoints that the host has found since the last load are loaded before the next sync', async () => {
+  await page.evaluate((uri) => {
+    const stored = (id: string, line: number) => ({ id, line, enabled: true })
+    answers['debug.syncBreakpoints'] = () => {
+      answers['debug.syncBreakpoints'] = { ok: true }
+      const files = { [uri]: [stored('stored', 3), stored('found', 2)] }
+      answers['debug.getBreakpoints'] = { ok: true, snapshot: { version: 1, files } }
+      return { ok: false, reason: 'not loaded' }
+    }
+  }, URI)
+  await run('enable-all')
+  await expect
+    .poll(lastSync, { timeout: 10_000 })
+    .toMatchObject({ files: { [URI]: expect.arrayContaining([expect.objectContaining({ id: 'found' })]) } })
+})
+
 test("another window's sync is loaded", async () => {
   await storeLine(2)
   await page.evaluate(() => {

@@ -16,6 +16,8 @@ export type BreakpointManager = ReturnType<typeof createBreakpointManager>
 type BreakpointList = readonly StoredBreakpoint[]
 
 const BREAKPOINT_SYNC_DELAY_MS = 400
+/** The host may be unable to read its breakpoints for a moment. */
+const RETRY_DELAY_MS = 2000
 
 /**
  * Owns a window's breakpoints, draws them, and keeps them in step with the host's store and the other windows.
@@ -35,6 +37,7 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   let program: FormerLines | undefined
   const loads = createLatest()
   const delayedSync = createDebounce(() => void sync().catch(reportUnexpected), BREAKPOINT_SYNC_DELAY_MS)
+  const retry = createDebounce(() => void sync().catch(reportUnexpected), RETRY_DELAY_MS)
   const otherWindows = new BroadcastChannel('tarn-forge.breakpoints')
   const markers = trackLineMarkers(monaco, documents, {
     markersIn: listOf,
@@ -188,7 +191,10 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
     const isCurrent = loads.begin()
     isLoaded = false
     const response = await bridge.debug.getBreakpoints().catch(reportUnexpected)
-    if (!response?.ok) return false
+    if (!response?.ok) {
+      retry.schedule()
+      return false
+    }
     const entries = Object.entries(response.snapshot.files)
     const loaded = Object.fromEntries(entries.map(([uri, list]) => [normalizeUri(uri), list]))
     for (const uri of new Set([...Object.keys(loaded), ...files.keys()])) {
@@ -208,7 +214,12 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
     while (!isLoaded) if (!(await load())) return
     const sent = snapshot()
     changedFiles.clear()
-    if (!(await bridge.debug.syncBreakpoints(sent)).ok) return
+    if (!(await bridge.debug.syncBreakpoints(sent)).ok) {
+      // The host has breakpoints that this window hasn't loaded.
+      isLoaded = false
+      retry.schedule()
+      return
+    }
     stored = sent.files
     otherWindows.postMessage(null)
   }
