@@ -130,6 +130,7 @@ export const bridgeTable = {
     keepUnsaved: send('files:keep-unsaved'),
     dropUnsaved: send('files:drop-unsaved'),
     onAutoSaveChanged: push('files:auto-save-changed'),
+    onUnsavedNotKept: push('files:unsaved-not-kept'),
     onWritten: push('files:written'),
     onMenuNewTextFile: push('menu:file-new-text'),
     onMenuNewFile: push('menu:file-new'),

@@ -77,6 +77,8 @@ export interface FilesSends {
 }
 export interface FilesPushes {
   'files:auto-save-changed': (enabled: boolean) => void
+  /** Unsaved text can't be written to the disk, for this reason. */
+  'files:unsaved-not-kept': (reason: string) => void
   /** A designer has written this file. Editors with unsaved text of it add the change. */
   'files:written': (uri: string) => void
 }

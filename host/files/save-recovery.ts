@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { requireString } from '../bridge/arguments'
@@ -49,7 +50,10 @@ export function startSaveRecovery(
   const folder = useRecoveryFolder(shell)
   logInterruptedSaves().catch(reportUnexpected)
 
-  const unsavedTexts = createUnsavedTexts<ShellWindow>(folder)
+  const unsavedTexts = createUnsavedTexts<ShellWindow>(folder, (error) => {
+    reportUnexpected(error)
+    router.broadcast('files:unsaved-not-kept', messageOf(error))
+  })
   router.on('files:keep-unsaved', (from, document) => {
     const { uri: documentUri, text, edits, diskHash: hash } = fieldsOf(document)
     const uri = requireString(documentUri, 'unsaved text needs a URI')

@@ -1,4 +1,5 @@
-import { readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, unlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { holdOpen } from '@tarn-forge/testing/hold-open'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
@@ -87,4 +88,22 @@ test('different texts of two pages for one document all come back, at every star
     await texts.settled()
     expect(readdirSync(folder)).toHaveLength(3)
   }
+})
+
+test('the next page gets the latest text although the disk is full, which is reported once', async () => {
+  const folder = tempFolder()
+  const errors: unknown[] = []
+  const texts = createUnsavedTexts<string>(folder, (error) => errors.push(error))
+  texts.keep('lost', foo!)
+  await texts.settled()
+  const [name = ''] = readdirSync(folder)
+  // Like a full disk, this prevents the write.
+  unlinkSync(join(folder, name))
+  mkdirSync(join(folder, name))
+  for (const text of ['fool', 'fools']) texts.keep('lost', { ...foo!, text })
+  await texts.settled()
+  texts.keep('lost', { ...foo!, text: 'latest' })
+  texts.release('lost')
+  expect(await texts.adopt('new')).toEqual([{ ...foo!, text: 'latest' }])
+  expect(errors).toHaveLength(1)
 })

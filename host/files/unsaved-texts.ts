@@ -54,13 +54,19 @@ interface Entry<Page> {
   /** The canonical URI of the document, which designers store under another key. */
   uri?: string
   path: string
-  /** The latest text that its page has sent. */
+  /** The latest text that its page has sent. The file has an older one if the disk is full. */
   latest?: UnsavedText
+  /** When the page has sent it. */
+  time?: number
 }
 
 const NAME = /^unsaved-.*\.json$/
 
-export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
+/** `onNotKept` is called when a text can't be written, and then not again until one could be. */
+export function createUnsavedTexts<Page>(
+  folder: string,
+  onNotKept: (error: unknown) => void = reportUnexpected,
+): UnsavedTexts<Page> {
   let entries: Entry<Page>[] = []
   const leavingPages = new Set<Page>()
   /** The former keys of renamed documents. A page can still send edits for them. */
@@ -73,26 +79,22 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
     const left = await listUnretired(folder, NAME)
     entries.push(...left.map((path) => ({ page: null, path })))
   }).catch(reportUnexpected)
+  const enqueue = (step: () => Promise<unknown>) => void runInOrder(step).catch(reportUnexpected)
   let isFailing = false
-  function enqueue(step: () => Promise<unknown>) {
-    runInOrder(step).then(
-      () => {
-        isFailing = false
-      },
-      (error: unknown) => {
-        // Every edit would fail on a full disk.
-        if (!isFailing) reportUnexpected(error)
-        isFailing = true
-      },
-    )
-  }
 
   async function write(entry: Entry<Page>) {
     const text = waiting.get(entry)
     if (!text) return
     waiting.delete(entry)
-    await mkdir(folder, { recursive: true })
-    await replaceFile(entry.path, JSON.stringify({ ...text, time: Date.now() }))
+    try {
+      await mkdir(folder, { recursive: true })
+      await replaceFile(entry.path, JSON.stringify({ ...text, time: entry.time }))
+      isFailing = false
+    } catch (error) {
+      // Every edit would fail on a full disk.
+      if (!isFailing) onNotKept(error)
+      isFailing = true
+    }
   }
 
   function remove(isObsolete: (entry: Entry<Page>) => boolean) {
@@ -107,6 +109,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
 
   function store(entry: Entry<Page>, unsaved: UnsavedText) {
     entry.latest = unsaved
+    entry.time = Date.now()
     waiting.set(entry, unsaved)
     enqueue(() => write(entry))
   }
@@ -170,15 +173,19 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
       for (const entry of orphans) Object.assign(entry, { page, key: undefined, uri: undefined })
       const found: { entry: Entry<Page>; unsaved: UnsavedText; time: number }[] = []
       for (const entry of orphans) {
+        const { latest, time = 0 } = entry
         try {
-          found.push({ entry, ...parse(await readTextFile(entry.path)) })
+          found.push({
+            entry,
+            ...(latest ? { unsaved: latest, time } : parse(await readTextFile(entry.path))),
+          })
         } catch (error) {
           // The file stays where it is, for the user to look at.
           reportUnexpected(new Error(`${entry.path} can't be read`, { cause: error }))
         }
       }
       found.sort((one, other) => other.time - one.time)
-      return found.flatMap(({ entry, unsaved }) => {
+      return found.flatMap(({ entry, unsaved, time }) => {
         // Two pages may have had different texts for one document, such as the first untitled one of each.
         let { uri } = unsaved
         for (let copy = 2; ; copy++) {
@@ -192,6 +199,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
         }
         entry.key = entry.uri = canonicalFileUriKey(uri)
         entry.latest = uri === unsaved.uri ? unsaved : { uri, text: unsaved.text }
+        entry.time = time
         return entry.latest
       })
     },

@@ -51,6 +51,9 @@ export function keepUnsavedText(documents: Documents): () => void {
     forget(uri)
     bridge.files.dropUnsaved(uri)
   })
+  bridge.files.onUnsavedNotKept((reason) =>
+    showToast(`unsaved text can't be kept on disk, so a crash would lose it: ${reason}`, 'error'),
+  )
 
   function forget(uri: string) {
     keptTexts.get(uri)?.stopListening()
