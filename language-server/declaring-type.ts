@@ -1,4 +1,5 @@
 import {
+  COPIES_LAST,
   type DerivedClass,
   derivedClasses,
   filesImplementing,
@@ -219,7 +220,7 @@ export function createHierarchy(workspace: WorkspaceIndex) {
     Array.from(workspace.openDocuments.keys(), (uri) => /(\w+)\.xml$/i.exec(uri)?.[1]?.toLowerCase()),
   )
   const select = workspace.index.db.prepare<[string], TypeRow>(
-    'SELECT type, file_path, declaration FROM elements WHERE name = ?',
+    `SELECT type, file_path, declaration FROM elements WHERE name = ? ORDER BY ${COPIES_LAST}`,
   )
 
   /** Returns null for a type that isn't indexed, such as one of the platform's kernel. */

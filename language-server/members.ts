@@ -1,6 +1,6 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members'
-import { candidateFilesForExtensionOf, findElements } from '@tarn-forge/metadata-index'
+import { COPIES_LAST, candidateFilesForExtensionOf, findElements } from '@tarn-forge/metadata-index'
 import type { Element, ElementPart } from '@tarn-forge/metadata-index/element-xml'
 import { parseParameters, readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
@@ -124,10 +124,12 @@ export function ownersNamed({ index }: WorkspaceIndex, name: string, types: stri
   const list = (suffix: string) => types.map((type) => `'${type}${suffix}'`).join()
   return index.db
     .prepare<string[], OwnerRow>(
-      `SELECT id, name, type, file_path, declaration FROM elements WHERE name = ? AND type IN (${list('')})
-       UNION ALL
-       SELECT id, name, type, file_path, NULL FROM elements
-       WHERE name > ? AND name < ? AND type IN (${list('Extension')})`,
+      `SELECT * FROM (
+         SELECT id, name, type, file_path, declaration FROM elements WHERE name = ? AND type IN (${list('')})
+         UNION ALL
+         SELECT id, name, type, file_path, NULL FROM elements
+         WHERE name > ? AND name < ? AND type IN (${list('Extension')})
+       ) ORDER BY type LIKE '%Extension', ${COPIES_LAST}`,
     )
     .all(name, `${name}.`, `${name}/`)
 }

@@ -342,6 +342,19 @@ describe('in a form and its extensions', () => {
 })
 
 test.each([
+  ['Jo|b job;', 'Job'],
+  ['Job::ru|n();', 'run'],
+])('%s is first found in the element, not in a copy of its file', async (code, name) => {
+  const job = axClass('Job', 'public class Job {}', 'public static void run() { }')
+  const { open, request, formatLocations } = await startInProcess(
+    tempFolder({ 'Fleet/Fleet/AxClass/Job - Copy.xml': job, 'Fleet/Fleet/AxClass/Job.xml': job }),
+  )
+  await open(`class Demo { void test() { ${code} } }`)
+  const [first] = formatLocations(await request<Location[]>('textDocument/definition')) ?? []
+  expect(first).toBe(`AxClass/Job.xml <Name>[${name}]</Name>`)
+})
+
+test.each([
   ['a = _job.Sta|te;', 'field'],
   ['_job.Sta|te += 1;', 'field'],
   ['_job.sta|te();', 'method'],

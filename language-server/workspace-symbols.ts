@@ -1,3 +1,4 @@
+import { COPIES_LAST } from '@tarn-forge/metadata-index'
 import { partNameContains } from '@tarn-forge/metadata-index/search-names'
 import { beginsWith, type Condition, containsAny } from '@tarn-forge/metadata-index/sql'
 import { type SymbolInformation, SymbolKind } from 'vscode-languageserver/node'
@@ -46,7 +47,7 @@ function* elements(workspace: WorkspaceIndex, { sql, values }: Condition): Gener
     .prepare<(string | number)[], NamedRow & { type: string }>(
       `SELECT name, type, file_path, name_line, name_column FROM elements WHERE id IN (
          SELECT id FROM elements WHERE ${sql} ORDER BY length(name), name LIMIT ${MAX_WORKSPACE_SYMBOLS}
-       ) ORDER BY length(name), name`,
+       ) ORDER BY length(name), name, ${COPIES_LAST}`,
     )
     .all(...values)
   for (const row of rows) {

@@ -18,6 +18,7 @@ export {
   modelReferenceClosure,
 } from './models'
 export {
+  COPIES_LAST,
   type DerivedClass,
   derivedClasses,
   discoverTests,

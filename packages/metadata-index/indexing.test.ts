@@ -6,7 +6,7 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { IndexCancelledError, indexFiles, indexFolderTiered, reindexChangedAsync } from './indexing'
 import { listModelReferences, listModels } from './models'
-import { findElements, findMethods, listElements, listModelTypes } from './queries'
+import { findElements, findMethods, listElements, listModelTypes, lookupElements } from './queries'
 import { searchMetadata } from './search'
 import { candidateFilesForSourceWord } from './search-files'
 import { type IndexHandle, openIndex } from './store'
@@ -184,6 +184,22 @@ test('of the elements with the searched name, those of the preferred model come 
   await indexFolderTiered(index, tempFolder(Object.fromEntries(files)))
   const [first] = listElements(index, { search: 'car', preferredModel: 'bb', limit: 1 })
   expect(first?.model).toBe('Bb')
+})
+
+test('an element comes before the copies of its file, whatever their type', async () => {
+  const index = openIndex()
+  await indexFolderTiered(
+    index,
+    tempFolder({
+      'Aa/Descriptor/Aa.xml': descriptor('Aa'),
+      'Aa/Aa/AxClass/Car - Copy.xml': classFile('Car'),
+      'Aa/Aa/AxForm/car.xml': '<AxForm><Name>Car</Name></AxForm>',
+    }),
+  )
+  const files = ['AxForm/car.xml', 'AxClass/Car - Copy.xml'].map((file) => ({ file_path: `Aa/Aa/${file}` }))
+  expect(findElements(index, 'Car')).toMatchObject(files)
+  expect(lookupElements(index, [{ name: 'Car' }])).toMatchObject([files[0]])
+  for (const search of ['car', 'ca', 'ar']) expect(listElements(index, { search })).toMatchObject(files)
 })
 
 test("elements belong to their folder's model as soon as its descriptor exists", async () => {

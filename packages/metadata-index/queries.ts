@@ -25,8 +25,11 @@ const DEFAULT_HANDLERS = 200
 const MAX_TEST_CLASSES = 2000
 const MAX_SUGGESTIONS = 200
 
-/** Orders elements with the same name: classes and tables come before forms and menu items. */
-export const TYPE_RANK = `CASE type WHEN 'AxClass' THEN 1 WHEN 'AxTable' THEN 2 WHEN 'AxEnum' THEN 3 WHEN 'AxEdt' THEN 4
+/** An element's file has its name. Orders copies of the file, which hold an element of the same name, last. */
+export const COPIES_LAST = "substr(file_path, -length(name) - 5) <> ('/' || name || '.xml') COLLATE NOCASE"
+
+/** Orders elements with the same name: classes and tables come before forms and menu items, and copies last. */
+export const ELEMENT_RANK = `${COPIES_LAST}, CASE type WHEN 'AxClass' THEN 1 WHEN 'AxTable' THEN 2 WHEN 'AxEnum' THEN 3 WHEN 'AxEdt' THEN 4
   WHEN 'AxView' THEN 5 WHEN 'AxQuery' THEN 6 WHEN 'AxMap' THEN 7 ELSE 8 END`
 
 export function listModelTypes({ db }: IndexHandle): ModelTypeCount[] {
@@ -61,7 +64,7 @@ export function listElements({ db }: IndexHandle, filter: ElementFilter = {}): I
   }
   if (!search) return select([], 'name', { limit, offset })
 
-  const order = preferredModel === undefined ? TYPE_RANK : `model = @preferredModel DESC, ${TYPE_RANK}`
+  const order = preferredModel === undefined ? ELEMENT_RANK : `model = @preferredModel DESC, ${ELEMENT_RANK}`
   const preferred = preferredModel !== undefined && { preferredModel }
   const found = select(['name = @search'], order, { ...preferred, search, limit: -1 })
   const end = offset + limit
@@ -69,11 +72,13 @@ export function listElements({ db }: IndexHandle, filter: ElementFilter = {}): I
   const begins = 'name BETWEEN @search AND @last'
   const range = { search, last: `${search}\u{10ffff}` }
   if (found.length < end)
-    found.push(...select([begins, 'name <> @search'], 'name', { ...range, limit: end - found.length }))
+    found.push(
+      ...select([begins, 'name <> @search'], `name, ${COPIES_LAST}`, { ...range, limit: end - found.length }),
+    )
   if (found.length < end) {
     const contains = "name LIKE @pattern ESCAPE '\\'"
     const page = { ...range, pattern: likeContains(search), limit: end - found.length }
-    found.push(...select([contains, `NOT ${begins}`], 'name', page))
+    found.push(...select([contains, `NOT ${begins}`], `name, ${COPIES_LAST}`, page))
   }
   return found.slice(offset, end)
 }
@@ -83,7 +88,7 @@ export function findElements({ db }: IndexHandle, name: string): FoundElement[] 
   return db
     .prepare<[string], FoundElement>(
       `SELECT id, name, type, model, file_path, declaration, name_line, name_column
-       FROM elements WHERE name = ? ORDER BY ${TYPE_RANK}`,
+       FROM elements WHERE name = ? ORDER BY ${ELEMENT_RANK}`,
     )
     .all(name)
 }
@@ -93,7 +98,7 @@ export function lookupElements({ db }: IndexHandle, queries: ElementQuery[]): (I
   const select = db.prepare<[Record<string, string | null>], IndexElementRow>(
     `SELECT name, type, model, file_path FROM elements
      WHERE name = @name AND (@type IS NULL OR type = @type) AND (@model IS NULL OR model = @model)
-     ORDER BY ${TYPE_RANK} LIMIT 1`,
+     ORDER BY ${ELEMENT_RANK} LIMIT 1`,
   )
   return queries.map(({ name, type = null, model = null }) => select.get({ name, type, model }) ?? null)
 }

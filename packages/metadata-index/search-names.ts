@@ -1,7 +1,7 @@
 import { inOwnModels } from './models'
 import { collectUpTo, namesContaining } from './name-lookup'
 import { normalizeName } from './property-words'
-import { TYPE_RANK } from './queries'
+import { ELEMENT_RANK } from './queries'
 import type { IndexElementRow, MetadataSearchHit } from './rows'
 import { createHit, matchesNameFilters } from './search-hit'
 import type { MetadataQuery } from './search-query'
@@ -67,7 +67,7 @@ function* elementsNamed(
     const { sql, values } = allOf([step, ...conditions])
     const elements = index.db
       .prepare<(string | number)[], ElementRow>(
-        `SELECT ${ELEMENT_COLUMNS} FROM elements e WHERE ${sql} ORDER BY e.name, ${TYPE_RANK} LIMIT ?`,
+        `SELECT ${ELEMENT_COLUMNS} FROM elements e WHERE ${sql} ORDER BY e.name, ${ELEMENT_RANK} LIMIT ?`,
       )
       .all(...values, limit)
     for (const element of elements) {

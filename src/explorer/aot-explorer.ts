@@ -12,6 +12,7 @@ import { fileBaseName } from '../editor/file-uri'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createTree, messageNode, type TreeNode } from '../widgets/tree'
 import { eventsNode, isEventCapableType } from './element-events'
+import { elementLabel } from './element-label'
 import { createElementMenus } from './element-menu'
 import { filterValue } from './filter-value'
 import { searchHitLabel } from './search-hit-label'
@@ -244,10 +245,10 @@ export function createAotExplorer(host: ExplorerHost) {
   }
 
   function elementNode(element: IndexElementRow): TreeNode {
-    const { name, type, file_path } = element
+    const { type, file_path } = element
     return {
       key: file_path,
-      label: name,
+      label: elementLabel(element),
       tooltip: file_path,
       open: (takesFocus) => open(file_path, undefined, takesFocus),
       openMenu: (x, y) => void menus.showElementMenu(element, x, y),

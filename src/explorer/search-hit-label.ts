@@ -1,6 +1,7 @@
 import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
 import { rowText } from '../dom/shown-text'
 import type { Icon } from '../widgets/icon'
+import { elementLabel } from './element-label'
 import { typeLabel } from './type-label'
 
 /** Returns "Element › method", and the matching line for the dim text after it. */
@@ -8,8 +9,10 @@ export function searchHitLabel({
   element,
   subelement,
   snippet,
+  filePath,
 }: MetadataSearchHit): [name: string, snippet: string] {
-  const name = subelement?.name ? `${element.name} › ${subelement.name}` : element.name
+  const label = elementLabel({ name: element.name, file_path: filePath })
+  const name = subelement?.name ? `${label} › ${subelement.name}` : label
   return [rowText(name), snippet ? ` — ${rowText(snippet).replace(/\s+/g, ' ')}` : '']
 }
 

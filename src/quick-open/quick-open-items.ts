@@ -4,6 +4,7 @@ import type { MetadataSearchReply } from '../../host/aot/channels'
 import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
 import { fileBaseName } from '../editor/file-uri'
 import { uriLabelParts } from '../editor/uri-label'
+import { elementLabel } from '../explorer/element-label'
 import { searchHitLabel, searchHitType } from '../explorer/search-hit-label'
 import { suggestedQueries } from '../explorer/suggested-queries'
 import { typeLabel } from '../explorer/type-label'
@@ -77,7 +78,7 @@ export function elementItems({ ready, elements }: { ready: boolean; elements: In
   const rows = elements.map((element) => ({
     kind: 'file' as const,
     ...searchHitType({ element }),
-    label: element.name,
+    label: elementLabel(element),
     path: element.file_path,
     relPath: element.file_path,
   }))
