@@ -39,7 +39,7 @@ export function withoutUserInfo(address: string): string {
 
 /** Removes user name and password from every URL in git's output. */
 export function redactUrls(output: string): string {
-  return output.replace(/:\/\/[^/\s]*@/g, '://')
+  return output.replace(/:\/\/[^/\s\0]*@/g, '://')
 }
 
 /** What git writes only with `--progress`, in the form that remains of each line. */

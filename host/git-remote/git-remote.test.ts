@@ -271,8 +271,40 @@ test('reading a repository starts no program that its settings name', async () =
   await readAll()
   expect(existsSync(marker)).toBe(false)
 
+  expect(await ops.fetch(repo.root)).toMatchObject({
+    ok: false,
+    stderr: expect.stringContaining('core.alternate'),
+  })
+  expect(existsSync(marker)).toBe(false)
+  repo.git('config', '--unset', 'core.alternateRefsCommand')
   await ops.fetch(repo.root)
   expect(existsSync(marker)).toBe(true)
+})
+
+test.each([
+  [['core.alternateRefsCommand=x'], ['core.alternaterefscommand', 'in the terminal']],
+  [['lfs.standaloneTransferAgent=x', 'lfs.customTransfer.x.path=x'], ['lfs.customTransfer.x.path']],
+  [
+    ['http.proxy=http://x', 'http.sslVerify=false'],
+    ['http.proxy, http.sslverify', 'in the terminal'],
+  ],
+  [
+    ['remote.a@b.proxy=http://x', 'http.https://x.sslVerify=0'],
+    ['remote.a@b.proxy, http.https://x.sslverify'],
+  ],
+  [['http.https://x/.proxy=http://x', 'http.sslCAInfo=.git/ca'], ['http.https://x/.proxy, http.sslcainfo']],
+  [['http.proxy=http://x', 'http.sslVerify=true', 'http.postBuffer=9'], null],
+  [['http.proxy=', 'http.sslVerify=false', 'lfs.repositoryformatversion=0'], null],
+  [['http.https://x/.sslVerify=false', 'lfs.https://x/info/lfs.access=basic', 'lfs.locksverify=true'], null],
+])('with the settings %j, fetch and push are refused as %j', async (settings, texts) => {
+  const { repo } = repoWithRemote()
+  await ops.publish(repo.root)
+  for (const setting of settings) repo.git('config', ...setting.split(/=(.*)/, 2))
+  const refusal = { ok: false, code: null }
+  for (const result of [await ops.fetch(repo.root), await ops.push(repo.root), await ops.pull(repo.root)]) {
+    expect(result).toMatchObject(texts ? refusal : { ok: true })
+    for (const text of texts ?? []) expect(result.stderr).toContain(text)
+  }
 })
 
 test('auto-fetch contacts only remotes that the user has used', async () => {

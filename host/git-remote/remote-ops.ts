@@ -9,6 +9,7 @@ import { findRepo } from '../git/find-repo'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
 import { classify, LOG_FORMAT, nonEmptyLines, parseLog, withoutUserInfo } from './git-output'
 import { type GitRunResult, runGit, runGitQuery } from './git-process'
+import { findUnsafeSettings, LIST_SETTINGS, parseSettings } from './own-settings'
 import type { UsedRemotes } from './used-remotes'
 
 export type RemoteOps = ReturnType<typeof createRemoteOps>
@@ -151,7 +152,9 @@ export function createRemoteOps(
     return enqueue(directory, async () => {
       busyDirectories.add(directory)
       try {
-        const refused = op === 'fetch' ? null : await refuseOtherBranch(op, root, branch)
+        const refused =
+          (await refuseUnsafeSettings(op, root)) ??
+          (op === 'fetch' ? null : await refuseOtherBranch(op, root, branch))
         const result = refused ?? (await work({ root, branch, git }))
         if ('op' in result) return result
         const ok = result.code === 0
@@ -163,6 +166,11 @@ export function createRemoteOps(
         busyDirectories.delete(directory)
       }
     })
+  }
+
+  async function refuseUnsafeSettings(op: RemoteOp, root: string) {
+    const text = findUnsafeSettings(parseSettings((await query(root, LIST_SETTINGS)) ?? ''), root)
+    return text === null ? null : refusal(op, 'error', text, await stateOfRoot(root))
   }
 
   /** Git works on the branch that is checked out, so ask this just before each command that merges or pushes. */

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   chownSync,
   existsSync,
   readdirSync,
@@ -355,6 +356,47 @@ test('a switch is undone if git exits with 0 but could not write a file', async 
   vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
   expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('unable to unlink'))
   expect([read(repo, 'b'), repo.git('status', '--porcelain', '--branch')]).toEqual(['main', '## main\n'])
+})
+
+test("a switch through the user's filter runs none of the repository's own programs", async () => {
+  const repo = tempRepo({ '.gitattributes': '*.user filter=user', 'a.user': 'a' })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ 'a.user': 'b' })
+  repo.git('checkout', '-q', 'main')
+  const folder = tempFolder({
+    gitconfig: '',
+    // What Git LFS does to download a file.
+    smudge: `printf 'protocol=https\\nhost=x\\n\\n' | git credential fill >/dev/null 2>&1
+      $(git config core.sshCommand)
+      $(git config lfs.extension.x.smudge)
+      cat`,
+    'bin/git': `#!/bin/sh\necho "$@" >> "$(dirname "$0")/../calls"\nexec '${resolveGitExe()}' "$@"\n`,
+  })
+  chmodSync(join(folder, 'bin/git'), 0o755)
+  vi.stubEnv('PATH', join(folder, 'bin') + delimiter + process.env.PATH)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'gitconfig'))
+  repo.git('config', '--file', join(folder, 'gitconfig'), 'filter.user.smudge', `sh ${folder}/smudge`)
+  repo.git('config', '--file', join(folder, 'gitconfig'), 'credential.helper', `!touch ${folder}/of-user; :`)
+  const program = `touch ${folder}/started`
+  for (const name of ['core.sshCommand', 'core.askPass', 'lfs.extension.x.smudge', 'hook.x.command'])
+    repo.git('config', name, program)
+  for (const name of ['credential.helper', 'credential.https://x.helper'])
+    repo.git('config', name, `!${program}; :`)
+
+  for (const [name, value] of [
+    ['core.alternateRefsCommand', program],
+    ['lfs.customTransfer.x.path', program],
+    ['http.sslVerify', 'false'],
+  ] as const) {
+    repo.git('config', 'http.proxy', 'http://x')
+    repo.git('config', name, value)
+    expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('in the terminal'))
+    repo.git('config', '--unset', name)
+  }
+  expect(await git.gitCheckout('side', false, repo.root)).toMatchObject(OK)
+  expect(readdirSync(folder).sort()).toEqual(['bin', 'calls', 'gitconfig', 'of-user', 'smudge'])
+  // Git knows such hooks since version 2.54.
+  expect(read({ ...repo, root: folder }, 'calls')).toContain('-c hook.x.enabled=false')
 })
 
 test('the commits that a deletion would lose are those that no other branch, remote branch or tag has', async () => {

@@ -5,18 +5,23 @@ import { runProcess } from '@tarn-forge/process-runner'
 import type { Repository } from 'es-git'
 import { removeWhenFree } from '../../disk/temporary-file'
 import { GIT_ENV, NO_DOWNLOAD_ENV } from '../../git-remote/git-process'
+import { findUnsafeSettings, LIST_SETTINGS, parseSettings } from '../../git-remote/own-settings'
 import { lendRepository } from './interrupted-change'
 import { conversionOf } from './line-end-config'
 import { filterRefusal, LOCK_NAMES, useTerminal, workTreePath } from './repository'
 
 /** In a partial clone, git downloads the files of the branch. */
 const SWITCH_TIMEOUT_MS = 5 * 60_000
-/** The settings that name filters, and those that name programs for a download. */
-const PROGRAM_SETTINGS =
-  '^(filter\\..*|core\\.(sshcommand|gitproxy|askpass)|credential\\.(.*\\.)?helper|remote\\..*\\.(uploadpack|vcs)|protocol\\..*)$'
+/** The settings that name programs for a download. */
+const DOWNLOADER =
+  /^(core\.(sshcommand|gitproxy|askpass)|credential\.(.*\.)?helper|remote\..*\.(uploadpack|vcs)|protocol\..*)$/s
+
+/** The programs that filters are, or that Git LFS runs as the user's filter. */
+const REPLACED = /^(filter\..*|core\.(sshcommand|askpass)|lfs\.extension\..*\.(clean|smudge))$/is
+const CREDENTIAL_HELPER = /^credential\.(.*\.)?helper$/s
 
 interface OwnPrograms {
-  /** Git's options that replace the filters of the repository's own settings. */
+  /** Git's options that replace the programs of the repository's own settings by the user's, or by none. */
   options: string[]
   /** The filters that only the repository's own settings have, so that git runs nothing for them. */
   disabled: Set<string>
@@ -43,48 +48,53 @@ export async function switchWithGit(
   if (conversion) options.push('-c', `core.autocrlf=${conversion}`)
   const args = [...options, 'checkout', '--quiet', '--no-recurse-submodules', branch, '--']
   try {
-    await runGit(repo, gitExe, args, { env: hasDownloader ? NO_DOWNLOAD_ENV : {} })
+    await runGit(repo, gitExe, args, hasDownloader ? NO_DOWNLOAD_ENV : {})
   } catch (error) {
-    if (!hasDownloader || !messageOf(error).includes('promisor')) throw error
-    const reason = `files of '${branch}' were not downloaded yet (partial clone) — ${useTerminal(repo)}`
+    // In a partial clone, git downloads files itself; Git LFS does it as a filter.
+    if (!hasDownloader || !/promisor|smudge filter/.test(messageOf(error))) throw error
+    const reason = `files of '${branch}' were not downloaded yet, and the repository's own settings name a program for that — ${useTerminal(repo)}`
     throw new Error(reason, { cause: error })
   }
 }
 
 async function findOwnPrograms(repo: Repository, gitExe: string): Promise<OwnPrograms> {
-  const query = ['config', '--null', '--show-scope', '--get-regexp', PROGRAM_SETTINGS]
-  const fields = (await runGit(repo, gitExe, query, { exitCodes: [0, 1] })).split('\0')
-  const trusted = new Map<string, string>()
-  const own = new Set<string>()
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [, key, value = 'true'] = /^([^\n]*)\n?(.*)$/s.exec(fields[at + 1]!)!
-    if (['local', 'worktree'].includes(fields[at]!)) own.add(key!)
-    else trusted.set(key!, value)
-  }
+  const settings = parseSettings(await runGit(repo, gitExe, LIST_SETTINGS))
+  const refusal = findUnsafeSettings(settings, workTreePath(repo, '.'))
+  if (refusal) throw new Error(refusal)
+  const trusted = new Map(settings.flatMap(({ key, value, isOwn }) => (isOwn ? [] : [[key, value]])))
+  const own = new Set(settings.flatMap(({ key, isOwn }) => (isOwn ? key : [])))
   const options: string[] = []
   const disabled = new Set<string>()
-  let hasDownloader = false
-  for (const key of own) {
-    const [, name, variable] = /^filter\.(.*)\.([^.]*)$/s.exec(key) ?? []
-    if (name === undefined) {
-      hasDownloader ||= !key.startsWith('filter.')
-      continue
-    }
+  const replace = (key: string, value: string) => {
     // Git would take the text before the first "=" for the key.
-    if (key.includes('=')) throw new Error(`the repository's settings name an invalid filter '${name}'`)
-    options.push('-c', `${key}=${trusted.get(key) ?? (variable === 'required' ? 'false' : '')}`)
-    if (!['clean', 'smudge', 'process'].some((command) => trusted.get(`filter.${name}.${command}`)))
-      disabled.add(name)
+    if (key.includes('=')) throw new Error(`the repository's settings have an invalid name: ${key}`)
+    options.push('-c', `${key}=${value}`)
   }
-  return { options, disabled, hasDownloader }
+  for (const key of own) {
+    const [, section, name] = /^(filter|hook)\.(.*)\.[^.]*$/s.exec(key) ?? []
+    if (section === 'hook') replace(`hook.${name}.enabled`, 'false')
+    else if (REPLACED.test(key))
+      replace(key, trusted.get(key) ?? (/^filter\..*\.required$/s.test(key) ? 'false' : ''))
+    const isOfUser = ['clean', 'smudge', 'process'].some((command) =>
+      trusted.get(`filter.${name}.${command}`),
+    )
+    if (section === 'filter' && !isOfUser) disabled.add(name!)
+  }
+  if ([...own].some((key) => CREDENTIAL_HELPER.test(key))) {
+    // An empty value removes all helpers before it.
+    replace('credential.helper', '')
+    for (const { key, value, isOwn } of settings)
+      if (!isOwn && CREDENTIAL_HELPER.test(key) && !key.includes('=')) replace(key, value)
+  }
+  return { options, disabled, hasDownloader: [...own].some((key) => DOWNLOADER.test(key)) }
 }
 
-/** Returns the output. Throws with git's errors, also if it exits with one of the codes. */
+/** Returns the output. Throws with git's errors, also if it exits with 0. */
 async function runGit(
   repo: Repository,
   gitExe: string,
   args: string[],
-  { exitCodes = [0], env = {} }: { exitCodes?: number[]; env?: NodeJS.ProcessEnv },
+  env: NodeJS.ProcessEnv = {},
 ): Promise<string> {
   const programs = ['-c', `core.hooksPath=${devNull}`, '-c', 'core.fsmonitor=false']
   let takeBack = () => {}
@@ -101,7 +111,7 @@ async function runGit(
   if (outcome === 'timed-out' || outcome === 'signalled')
     for (const name of LOCK_NAMES) removeWhenFree(join(repo.path(), name))
   // Git exits with 0 although it couldn't write or delete a file that another program has open.
-  if (exitCodes.includes(exitCode) && !/^(error: |warning: unable to unlink )/m.test(stderr)) return stdout
+  if (exitCode === 0 && !/^(error: |warning: unable to unlink )/m.test(stderr)) return stdout
   if (outcome === 'timed-out') throw new Error(`git was stopped after 5 minutes — ${useTerminal(repo)}`)
   throw new Error(stderr.trim() || reason)
 }

@@ -1,0 +1,55 @@
+import { terminalAdvice } from '../git/error-text'
+import { redactUrls } from './git-output'
+
+export interface GitSetting {
+  /** The section and the variable in lower case; what is between them as it was written. */
+  key: string
+  value: string
+  /** Whether it comes from the repository, which the user may have received, and not from the user's settings. */
+  isOwn: boolean
+}
+
+export const LIST_SETTINGS = ['config', '--null', '--show-scope', '--list']
+
+/** Programs that git or Git LFS runs when it contacts a server. They can't be switched off one by one. */
+const PROGRAM = /^(core\.alternaterefscommand|lfs\.customtransfer\..*\.(path|args))$/is
+/** What sends the requests for a server to another one. */
+const PROXY = /^(http\.(.*\.)?(proxy|curloptresolve)|remote\..*\.proxy)$/s
+/** What lets that other server present a certificate of its own. */
+const CERTIFICATE_CHECK = /^http\.(.*\.)?(sslverify|sslcainfo|sslcapath)$/s
+const TRUE = /^(true|yes|on|0*[1-9]\d*)$/i
+
+/** Parses the output of `LIST_SETTINGS`. */
+export function parseSettings(output: string): GitSetting[] {
+  const fields = output.split('\0')
+  const settings: GitSetting[] = []
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [key = '', ...lines] = fields[at + 1]!.split('\n')
+    // A variable without "=" is true.
+    const value = lines.length > 0 ? lines.join('\n') : 'true'
+    settings.push({ key, value, isOwn: ['local', 'worktree'].includes(fields[at]!) })
+  }
+  return settings
+}
+
+/**
+ * Returns why the system's git must not contact a server for the repository in the folder, or null. One of the settings
+ * for proxies and certificates alone is ordinary. Together, they can send the user's password to anybody.
+ */
+export function findUnsafeSettings(settings: GitSetting[], folder: string): string | null {
+  const own = settings.filter(({ isOwn, value }) => isOwn && value !== '')
+  const keysOf = (pattern: RegExp, isUnsafe = (_: GitSetting) => true) =>
+    own.filter((setting) => pattern.test(setting.key) && isUnsafe(setting)).map(({ key }) => key)
+  const programs = keysOf(PROGRAM)
+  if (programs.length > 0)
+    return `the repository's own settings name a program (${list(programs)}), which is not run here — ${terminalAdvice(folder)}`
+  const proxies = keysOf(PROXY)
+  const checks = keysOf(
+    CERTIFICATE_CHECK,
+    ({ key, value }) => !key.endsWith('.sslverify') || !TRUE.test(value),
+  )
+  if (proxies.length === 0 || checks.length === 0) return null
+  return `the repository's own settings can send your password to another server (${list([...proxies, ...checks])}) — if you trust them, ${terminalAdvice(folder)}`
+}
+
+const list = (keys: string[]) => redactUrls([...new Set(keys)].join(', '))
