@@ -2,6 +2,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   symlinkSync,
   utimesSync,
@@ -230,6 +231,26 @@ test("after another program's build, the times of the files decide", async () =>
   write(ASSEMBLY, 3000)
   expect(await outdated()).toBeNull()
   expect((await begin()).allowsIncremental).toBe(false)
+})
+
+test('after a build by another program, sources that are linked to another place since are outdated', async () => {
+  const { root, write, compile, outdated } = setUp()
+  const [a, b] = ['A', 'B'].map((owner) => join(tempFolder({ 'Fleet/AxClass/Run.xml': owner }), 'Fleet'))
+  for (const folder of [a!, b!]) utimesSync(join(folder, 'AxClass/Run.xml'), 500, 500)
+  const link = (folder: string) => {
+    removePathSync(join(root, 'Fleet/Fleet'))
+    symlinkSync(folder, join(root, 'Fleet/Fleet'), 'junction')
+  }
+  link(a!)
+  await compile(2000)
+  write(ASSEMBLY, 3000)
+  write('Fleet/Added/AxClass/New.xml', 2500)
+  expect(await outdated()).toBeNull()
+  link(b!)
+  expect(await outdated()).toContain(`compiled from ${dirname(realpathSync(a!))}`)
+  await compile(4000)
+  write(ASSEMBLY, 5000)
+  expect(await outdated()).toBeNull()
 })
 
 test.each<[CompiledPart, string, string]>([

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, stat, utimes } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -14,11 +14,14 @@ import { validateName } from '@tarn-forge/common/validate-name'
 import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
 import { replaceFile } from '../disk/replace-file'
 import {
+  findMovedModels,
   findOtherModels,
   hasSources,
   isSelected,
   isXml,
+  type ModelFolders,
   newestTime,
+  readModelFolders,
   readSourceTimes,
   type SourceFilter,
   type SourceTimes,
@@ -83,6 +86,8 @@ export interface BuildRecords {
 interface BuildRecord {
   /** The metadata root that the package was compiled from. */
   root: string
+  /** Where the package's models were then. */
+  models: ModelFolders
   /** The time of the newest output file. Another time means that another program has built the package since. */
   outputTime: number
   /** Why the output as a whole can't be relied on. */
@@ -95,6 +100,8 @@ interface BuildRecord {
 interface LoadedRecord {
   outputTime: number
   record: BuildRecord | null
+  /** The record that no longer holds, because another program has built the package since. */
+  former?: BuildRecord | null
   otherFolder?: string
 }
 
@@ -160,7 +167,7 @@ export function createBuildRecords(folder: string): BuildRecords {
       stored?.outputTime === NO_END
         ? outputTime <= (await stat(path)).mtimeMs + MAX_SILENCE_MS
         : stored?.outputTime === outputTime
-    return { outputTime, record: isValid ? stored : null }
+    return isValid ? { outputTime, record: stored } : { outputTime, record: null, former: stored }
   }
 
   /**
@@ -170,27 +177,41 @@ export function createBuildRecords(folder: string): BuildRecords {
   async function load({ folders, module, part = 'code' }: PackagePart): Promise<LoadedRecord> {
     const { output, filter } = PARTS[part]
     const outputFolder = join(folders.compiled, module, output)
-    const { outputTime, record } = await readValidRecord(outputFolder)
+    const { outputTime, record, former } = await readValidRecord(outputFolder)
+    const packageFolder = join(folders.sources, module)
+    const models = await readModelFolders(packageFolder)
+
+    function compiledElsewhere(
+      { sources: compiled, ...fields }: BuildRecord,
+      otherModels: Set<string>,
+      otherFolder: string,
+    ): LoadedRecord {
+      const sources: SourceTimes = new Map()
+      for (const [path, time] of compiled)
+        sources.set(path, otherModels.has(path.slice(0, path.indexOf('/'))) ? OTHER_FOLDER : time)
+      return { outputTime, record: { ...fields, sources, needsFullCompile: true }, otherFolder }
+    }
+
+    // Nobody knows which sources the other program has compiled. When the package has been linked to another place
+    // since, an unneeded build is better than the code of another customer.
+    const [formerFolder] = former?.models.values() ?? []
+    if (former && formerFolder && outputTime) {
+      const movedModels = findMovedModels(models, former.models)
+      if (movedModels.size > 0)
+        return compiledElsewhere({ ...former, problem: undefined }, movedModels, dirname(formerFolder))
+    }
     // Other programs compile the sources that are in the package store.
     const root = record?.root ?? folders.compiled
-    const packageFolder = join(folders.sources, module)
     const compiledFolder = join(root, module)
-    const otherModels = await findOtherModels(packageFolder, compiledFolder)
+    if (compiledFolder === packageFolder) return { outputTime, record }
+    const otherModels = findOtherModels(models, await readModelFolders(compiledFolder))
     if (otherModels.size === 0) return { outputTime, record }
+    if (record) return compiledElsewhere(record, otherModels, compiledFolder)
     // The store can hold just the output, and the metadata root a package that came compiled.
-    if (!record && !(outputTime && (await hasSources(compiledFolder)) && (await hasSources(packageFolder))))
+    if (!outputTime || !(await hasSources(compiledFolder)) || !(await hasSources(packageFolder)))
       return { outputTime, record }
-
-    const compiled =
-      record?.sources ?? notNewerThan(outputTime, await readSourceTimes(compiledFolder, filter))
-    const sources: SourceTimes = new Map()
-    for (const [path, time] of compiled)
-      sources.set(path, otherModels.has(path.slice(0, path.indexOf('/'))) ? OTHER_FOLDER : time)
-    return {
-      outputTime,
-      record: { ...(record ?? { root, outputTime }), sources, needsFullCompile: true },
-      otherFolder: compiledFolder,
-    }
+    const sources = notNewerThan(outputTime, await readSourceTimes(compiledFolder, filter))
+    return compiledElsewhere({ root, models, outputTime, sources }, otherModels, compiledFolder)
   }
 
   async function findOutdated({ folders, module, part = 'code', elements, builtSince }: PackagePart) {
@@ -245,6 +266,7 @@ export function createBuildRecords(folder: string): BuildRecords {
     const before: Omit<BuildRecord, 'outputTime'> = {
       ...(record ?? { needsFullCompile: true }),
       root,
+      models: await readModelFolders(packageFolder),
       sources: compiled,
     }
     // A project's compile that fails or is stopped leaves the rest of the package as it was.
@@ -316,8 +338,8 @@ export function createBuildRecords(folder: string): BuildRecords {
     },
   }
 
-  async function writeRecord(path: string, { sources, ...header }: BuildRecord) {
-    const lines = [JSON.stringify(header)]
+  async function writeRecord(path: string, { sources, models, ...header }: BuildRecord) {
+    const lines = [JSON.stringify({ ...header, models: [...models] })]
     for (const [path, time] of sources) {
       lines.push(`${time} ${path}`)
       if (lines.length % GROUP_SIZE === 0) await setImmediate()
@@ -349,8 +371,8 @@ async function readRecord(path: string): Promise<BuildRecord | null> {
     return ''
   })
   const [firstLine = '', ...lines] = text.split('\n')
-  const { root, outputTime, problem, needsFullCompile } = fieldsOf(parseJson(firstLine))
-  if (typeof root !== 'string' || typeof outputTime !== 'number') return null
+  const { root, models, outputTime, problem, needsFullCompile } = fieldsOf(parseJson(firstLine))
+  if (typeof root !== 'string' || !Array.isArray(models) || typeof outputTime !== 'number') return null
   const sources: SourceTimes = new Map()
   for (const line of lines) {
     const separator = line.indexOf(' ')
@@ -359,6 +381,7 @@ async function readRecord(path: string): Promise<BuildRecord | null> {
   }
   return {
     root,
+    models: new Map(models),
     outputTime,
     sources,
     ...(typeof problem === 'string' && { problem }),

@@ -34,15 +34,23 @@ export async function readSourceTimes(packageFolder: string, filter: SourceFilte
   return times
 }
 
-/** Returns the package's models that the other package folder lacks or, behind links, has in another place. */
-export async function findOtherModels(packageFolder: string, otherFolder: string): Promise<Set<string>> {
-  if (packageFolder === otherFolder) return new Set()
-  const [models, others] = await Promise.all([packageFolder, otherFolder].map(readModelFolders))
-  return new Set([...models!.keys()].filter((name) => models!.get(name) !== others!.get(name)))
+/** By name, each model's folder behind links. */
+export type ModelFolders = Map<string, string>
+
+/** Returns the models that the other package lacks or, behind links, has in another place. */
+export function findOtherModels(models: ModelFolders, others: ModelFolders): Set<string> {
+  return new Set([...models.keys()].filter((name) => models.get(name) !== others.get(name)))
 }
 
-/** Returns each model's folder behind links. */
-async function readModelFolders(packageFolder: string): Promise<Map<string, string>> {
+/** Like `findOtherModels`, but models that were added to the others don't count. */
+export function findMovedModels(models: ModelFolders, former: ModelFolders): Set<string> {
+  const others = [...findOtherModels(models, former)]
+  const isSamePackage = [...models.keys()].some((name) => former.has(name))
+  return new Set(others.filter((name) => former.has(name) || !isSamePackage))
+}
+
+/** Returns no models for a package that doesn't exist. */
+export async function readModelFolders(packageFolder: string): Promise<ModelFolders> {
   const folders = new Map<string, string>()
   const entries = await listFolder(packageFolder).catch((error: unknown) => {
     if (isMissing(error)) return []
@@ -50,12 +58,16 @@ async function readModelFolders(packageFolder: string): Promise<Map<string, stri
   })
   for (const entry of entries) {
     const { name } = entry
-    if (entry.isFile() || NO_SOURCES.test(name) || NO_MODEL.test(name)) continue
+    if (entry.isFile() || !isModelFolder(name)) continue
     const path = join(packageFolder, name)
     // Some Windows drives can't resolve links, and have none.
     folders.set(name, await realpath(path).catch(() => path))
   }
   return folders
+}
+
+export function isModelFolder(name: string): boolean {
+  return !NO_SOURCES.test(name) && !NO_MODEL.test(name)
 }
 
 export async function hasSources(packageFolder: string): Promise<boolean> {
