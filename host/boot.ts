@@ -148,6 +148,8 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   })
   const { updateRunMenuState } = menu
   const records = createBuildRecords(join(shell.localDataFolder, 'build-records'))
+  const noteDeleted = (paths: string[], at?: number) =>
+    void records.noteDeleted(paths, at).catch(reportUnexpected)
   const omitPrebuilt = createPrebuiltFilter(findToolchain, records)
   const unsavedDocuments = () => listUnsavedDocuments(windows.loaded(), unsavedTexts)
   const build = startBuildService(host, {
@@ -162,6 +164,8 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     updateRunMenuState,
   })
   function followFiles(changes?: FileChanges) {
+    const { removed = [], removedAt, renamed } = changes ?? {}
+    noteDeleted(renamed ? [...removed, renamed.from] : removed, removedAt)
     projects.followFiles(changes)
     build.followFiles(changes).catch(reportUnexpected)
   }
@@ -287,12 +291,13 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     getAotRoot,
     reindexAot,
     reportFileChanges,
+    noteDeleted,
     getCurrentWorkspace,
     getActiveModelAnchor,
     onWorkspaceChanged: workspace.onChanged,
     unsavedDocuments,
   })
-  startGitRemoteService(host, { defaultRoot, onWorkTreeChanged, getCurrentWorkspace })
+  startGitRemoteService(host, { defaultRoot, onWorkTreeChanged, getCurrentWorkspace, noteDeleted })
   startOperationsService(host)
   startUpdateService(host, appFolder)
   startWebLinksService(host)

@@ -253,6 +253,22 @@ test('after a build by another program, sources that are linked to another place
   expect(await outdated()).toBeNull()
 })
 
+test("what was deleted since another program's build is outdated", async () => {
+  const { root, recordFolder, write, outdated } = setUp()
+  const remove = async (path: string) => {
+    removePathSync(join(root, path))
+    await createBuildRecords(recordFolder).noteDeleted([join(root, path), join(root, TABLE)])
+  }
+  await remove(CLASS)
+  expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxClass/Run.xml, deleted'))
+  write(CLASS, 900)
+  expect(await outdated()).toBeNull()
+  await remove('Fleet/Fleet/AxClass')
+  expect(await outdated()).toContain('Fleet/AxClass/*.xml, deleted')
+  write(ASSEMBLY, Date.now() / 1000 + 1)
+  expect(await outdated()).toBeNull()
+})
+
 test.each<[CompiledPart, string, string]>([
   ['labels', 'Fleet/Fleet/AxLabelFile/LabelResources/de/F.de.label.txt', 'Fleet/Resources/Fleet.dll'],
   ['reports', 'Fleet/Fleet/AxReport/Cars.xml', 'Fleet/Reports/Cars.rdl'],

@@ -13,6 +13,7 @@ import { fieldsOf } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
 import { replaceFile } from '../disk/replace-file'
+import { createDeletedSources, type DeletedSources } from './deleted-sources'
 import {
   findMovedModels,
   findOtherModels,
@@ -153,8 +154,12 @@ export function listSome(paths: string[]): string {
   return paths.slice(0, MAX_EXAMPLES).join('; ') + (omitted > 0 ? `; and ${omitted} more` : '')
 }
 
-/** The records are files in `folder`, one for each part of a package. */
-export function createBuildRecords(folder: string): BuildRecords {
+/**
+ * The records are files in `folder`, one for each part of a package. Call `noteDeleted` with the paths of deleted and
+ * renamed files and folders.
+ */
+export function createBuildRecords(folder: string): BuildRecords & { noteDeleted: DeletedSources['note'] } {
+  const deletedSources = createDeletedSources(join(folder, 'deleted.json'))
   const pathOf = (outputFolder: string) =>
     join(folder, `${createHash('sha1').update(outputFolder.toLowerCase()).digest('hex').slice(0, 16)}.txt`)
 
@@ -214,6 +219,12 @@ export function createBuildRecords(folder: string): BuildRecords {
     return compiledElsewhere({ root, models, outputTime, sources }, otherModels, compiledFolder)
   }
 
+  /** Returns what another program's build has compiled, with the sources that were deleted since. */
+  async function compiledByOthers(outputTime: number, sources: SourceTimes, packageFolder: string) {
+    const deleted = outputTime ? await deletedSources.listSince(outputTime, packageFolder) : []
+    return new Map([...deleted, ...notNewerThan(outputTime, sources)])
+  }
+
   async function findOutdated({ folders, module, part = 'code', elements, builtSince }: PackagePart) {
     const { output, remedy, filter } = PARTS[part]
     if (validateName(module)) return `invalid package name: ${module}`
@@ -231,7 +242,7 @@ export function createBuildRecords(folder: string): BuildRecords {
     const needsOutput = part === 'code' || current.size > 0
     // The last compile of these elements succeeded, whatever an earlier one of the package did.
     if (record?.problem && needsOutput && !elements) return `model ${module}: ${record.problem}; ${remedy}`
-    const compiled = record?.sources ?? notNewerThan(outputTime, current)
+    const compiled = record?.sources ?? (await compiledByOthers(outputTime, current, packageFolder))
     const outdated: string[] = []
     for (const [path, time] of current)
       if (compiled.get(path) !== time && time < (builtSince ?? Infinity)) outdated.push(path)
@@ -260,7 +271,7 @@ export function createBuildRecords(folder: string): BuildRecords {
     const selected = elements ? elementFilter(elements) : filter
     const current = await readSourceTimes(packageFolder, selected)
     const all = elements && !record ? await readSourceTimes(packageFolder, filter) : current
-    const compiled = record?.sources ?? notNewerThan(outputTime, all)
+    const compiled = record?.sources ?? (await compiledByOthers(outputTime, all, packageFolder))
     if (part !== 'code' && current.size === 0 && compiled.size === 0) return { ...NO_RECORD, isNothing: true }
     // Without a record, nobody knows what was deleted since the last full compile.
     const before: Omit<BuildRecord, 'outputTime'> = {
@@ -321,6 +332,7 @@ export function createBuildRecords(folder: string): BuildRecords {
 
   return {
     findOutdated: (part) => findOutdated(part).catch(messageOf),
+    noteDeleted: deletedSources.note,
     hasBuilt: ({ folders, module }) =>
       readValidRecord(join(folders.compiled, module, PARTS.code.output)).then(
         ({ record }) => record !== null,

@@ -144,8 +144,8 @@ async function nameOnDisk(path: string, real: string | null): Promise<string> {
   return names.find((other) => other.toLowerCase() === name.toLowerCase()) ?? name
 }
 
-/** Like `realpath`, but the last segments of the path need not exist yet. */
-async function resolveLinks(path: string): Promise<string> {
+/** Like `realpath`, but the last segments of the path need not exist. */
+export async function resolveLinks(path: string): Promise<string> {
   try {
     return await realpath(path)
   } catch (error) {

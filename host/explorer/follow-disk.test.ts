@@ -38,6 +38,7 @@ test('changes by other programs are indexed and reported', async () => {
   })
   onTestFinished(host.emitWillQuit)
 
+  const noticed = { removedAt: expect.any(Number) }
   async function expectAfter(change: () => void, ...expected: unknown[][]) {
     events.length = 0
     change()
@@ -53,18 +54,18 @@ test('changes by other programs are indexed and reported', async () => {
     () => writeFileSync(car, 'written by a script'),
     ['index', ['Fleet/Fleet/AxClass/Car.xml']],
   )
-  await expectAfter(() => removePathSync(car), ['report', { changed: [], removed: [car] }])
+  await expectAfter(() => removePathSync(car), ['report', { changed: [], removed: [car], ...noticed }])
   await expectAfter(
     () => renameSync(join(folder, 'outside', 'Van'), van),
     ['rescan packages', ['Fleet']],
-    ['report', { changed: [van], removed: [] }],
+    ['report', { changed: [van], removed: [], ...noticed }],
   )
   await expectAfter(() => {
     writeFileSync(join(folder, 'aot', 'Fleet', 'bin', 'Fleet.dll'), 'compiled')
     mkdirSync(join(folder, 'aot', 'Fleet', 'XppMetadata'))
     mkdirSync(join(folder, 'project', '.git'))
     writeFileSync(project, '<Project />')
-  }, ['report', { changed: [project], removed: [] }])
+  }, ['report', { changed: [project], removed: [], ...noticed }])
   expect(events).toHaveLength(1)
 })
 

@@ -108,6 +108,7 @@ export function followDisk(
   }
 
   async function accept(changes: DiskChange[] | undefined) {
+    const noticedAt = Date.now()
     const isLong = !changes || changes.length > MAX_REPORTED
     // Indexing a branch switch can take a minute. The index then notifies the views again.
     if (isLong) deps.reportFileChanges()
@@ -116,7 +117,7 @@ export function followDisk(
     if (isLong) return
     const pathsOf = (isRemoved: boolean) =>
       changes.filter(({ kind }) => (kind === 'removed') === isRemoved).map(({ path }) => path)
-    deps.reportFileChanges({ changed: pathsOf(false), removed: pathsOf(true) })
+    deps.reportFileChanges({ changed: pathsOf(false), removed: pathsOf(true), removedAt: noticedAt })
   }
 
   async function updateIndex(changes: DiskChange[] | undefined) {

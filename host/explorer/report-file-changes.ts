@@ -7,6 +7,8 @@ export interface FileChanges {
   /** What was created or written. For a folder, anything inside may have changed. */
   changed?: string[]
   removed?: string[]
+  /** When they were removed, if that is a while ago, as a `Date.now()` value. */
+  removedAt?: number
   renamed?: Renamed
 }
 

@@ -340,6 +340,7 @@ test('a push that was confirmed for another repository than the one shown now is
     defaultRoot: async () => shown.root,
     getCurrentWorkspace: () => shown,
     onWorkTreeChanged() {},
+    noteDeleted() {},
   })
   const { root } = (await host.request('gitremote:state')) as RemoteState
   shown = second
@@ -357,6 +358,7 @@ test('publish accepts a folder only inside the workspace', async () => {
     defaultRoot: async () => elsewhere,
     getCurrentWorkspace: () => repo,
     onWorkTreeChanged() {},
+    noteDeleted() {},
   })
   expect(await host.request('gitremote:publish', { root: elsewhere })).toMatchObject({
     ok: false,

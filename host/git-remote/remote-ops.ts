@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createKeyedTaskQueue } from '@tarn-forge/common/task-queue'
@@ -28,6 +28,8 @@ interface Dependencies {
    * `onFilesChanged`: the repository's hooks run after that, and may take minutes.
    */
   changeFiles?(work: (onFilesChanged?: () => void) => Promise<Outcome>): Promise<Outcome>
+  /** Called after a pull with the files that it should have deleted. After a failure, they can still exist. */
+  onFilesRemoved?(paths: string[]): void
 }
 
 type RunGit = (args: string[], silenceMs?: number) => Promise<GitRunResult>
@@ -70,6 +72,7 @@ export function createRemoteOps(
     expectedRoot,
     expectedBranch,
     changeFiles = (work) => work(),
+    onFilesRemoved,
   }: Dependencies = {},
 ) {
   const pull = (folder: string, branch = expectedBranch) => run('pull', folder, pullInSteps, branch)
@@ -193,10 +196,25 @@ export function createRemoteOps(
     return changeFiles(async (onFilesChanged) => {
       const refused = await refuseOtherBranch('pull', root, branch)
       if (refused) return refused
+      const removed = onFilesRemoved && (await filesMissingFrom(root, target))
       const merging = git(['merge', '--progress', '--ff-only', target], CHANGE_TIMEOUT_MS)
       if (onFilesChanged) whenMerged(root, target, merging).then(onFilesChanged).catch(reportUnexpected)
-      return merging
+      return merging.finally(() => removed && onFilesRemoved(removed))
     })
+  }
+
+  /** Returns the files that HEAD has, but not the target. */
+  async function filesMissingFrom(root: string, target: string) {
+    const output = await query(root, [
+      'diff',
+      '--name-only',
+      '--no-renames',
+      '--diff-filter=D',
+      '-z',
+      'HEAD',
+      target,
+    ])
+    return (output ?? '').split('\0').flatMap((path) => (path ? join(root, path) : []))
   }
 
   /** Git moves HEAD to the target after it has written the files. */

@@ -14,11 +14,13 @@ interface Dependencies {
   defaultRoot(): Promise<string>
   getCurrentWorkspace(): { root: string | null }
   onWorkTreeChanged(): void
+  /** Called with the files that a pull has deleted. */
+  noteDeleted(paths: string[]): void
 }
 
 export function startGitRemoteService(
   host: Pick<HostContext, 'shell' | 'router' | 'changeFiles'>,
-  { defaultRoot, getCurrentWorkspace, onWorkTreeChanged }: Dependencies,
+  { defaultRoot, getCurrentWorkspace, onWorkTreeChanged, noteDeleted }: Dependencies,
 ): void {
   const { shell, router } = host
   let gitExe: string | null | undefined
@@ -89,6 +91,7 @@ export function startGitRemoteService(
       expectedRoot: optionalString(shown),
       expectedBranch: branch === null ? null : optionalString(branch),
       changeFiles,
+      onFilesRemoved: noteDeleted,
     })
     const result = await work(ops)
     emit({ type, root: result.state.root, ok: result.ok })

@@ -23,10 +23,10 @@ export interface RepositoryMethods {
   stageAll: Method<NoArgs, unknown>
   unstage: Method<{ paths: string[] }, unknown>
   unstageAll: Method<NoArgs, { keptCount?: number }>
-  discard: Method<{ paths: string[]; askedAt?: number }, unknown>
+  discard: Method<{ paths: string[]; askedAt?: number }, { removed: string[] }>
   commit: Method<{ message: string; author: GitAuthor; branch?: string | null }, { oid: string }>
   branches: Method<NoArgs, Omit<GitBranchList, 'isRepo'>>
-  checkout: Method<{ name: string; create: boolean }, { current: string }>
+  checkout: Method<{ name: string; create: boolean }, { current: string; removed: string[] }>
   deleteBranch: Method<{ name: string; tip?: string }, unknown>
   unsharedCommits: Method<{ name?: string }, GitUnsharedCommits>
   log: Method<NoArgs, GitLogEntry[]>

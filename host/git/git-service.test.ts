@@ -294,6 +294,23 @@ test('branches are created, switched and deleted; a refused switch changes nothi
   expect(await git.gitCheckout('feature/x', true, repo.root)).toMatchObject(OK)
 })
 
+test('the files that a discard, a branch switch and a pull have deleted are reported', async () => {
+  const repo = tempRepo({ kept: '', 'dir/old': '' })
+  repo.git('branch', 'side')
+  repo.git('rm', '-q', 'dir/old')
+  repo.commit({ added: '' }, 'next')
+  repo.write({ untracked: '' })
+  const removed: string[] = []
+  const onFilesRemoved = (paths: string[]) =>
+    void removed.push(...paths.map((path) => relative(repo.root, path)))
+  const service = createGitService(runGitMethod, undefined, onFilesRemoved)
+  await service.gitDiscard(['untracked'], repo.root)
+  await service.gitCheckout('side', false, repo.root)
+  repo.git('branch', '--set-upstream-to', 'main')
+  await createRemoteOps(resolveGitExe(), { onFilesRemoved }).pull(repo.root)
+  expect(removed).toEqual(['untracked', 'added', join('dir', 'old')])
+})
+
 test('a switch keeps repositories inside this one, with commits that only they have', async () => {
   const repo = tempRepo({ a: 'main' })
   repo.git('checkout', '-qb', 'side')

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue, shareNextRun } from '@tarn-forge/common/task-queue'
 import { isInside } from '../disk/inside'
@@ -23,7 +23,11 @@ import { checkRepoPaths } from './repo-paths'
 export type GitService = ReturnType<typeof createGitService>
 
 /** Local git. `root` is any folder of the repository; requests run one after another, in the order of the calls. */
-export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor = () => ({})) {
+export function createGitService(
+  callWorker: CallGit,
+  getAuthor: () => GitAuthor = () => ({}),
+  onFilesRemoved: (paths: string[]) => void = () => {},
+) {
   const enqueue = createTaskQueue()
   const call: CallGit = (method, args) => enqueue(() => callWorker(method, args))
   const readStatus = shareNextRun(
@@ -43,11 +47,19 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
       change(root, (top) => call('unstage', { top, paths: checkRepoPaths(paths) })),
     gitUnstageAll: (root: string) => change(root, (top) => call('unstageAll', { top })),
     gitDiscard: (paths: unknown, root: string, askedAt?: number) =>
-      change(root, (top) => call('discard', { top, paths: checkRepoPaths(paths), askedAt })),
+      change(root, async (top) => {
+        const { removed } = await call('discard', { top, paths: checkRepoPaths(paths), askedAt })
+        onFilesRemoved(removed.map((path) => join(top, path)))
+        return {}
+      }),
     gitCommitStaged: (message: string, root: string, branch?: string | null) =>
       change(root, (top) => call('commit', { top, message, author: getAuthor(), branch })),
     gitCheckout: (name: string, create: boolean, root: string) =>
-      change(root, (top) => call('checkout', { top, name, create })),
+      change(root, async (top) => {
+        const { current, removed } = await call('checkout', { top, name, create })
+        onFilesRemoved(removed.map((path) => join(top, path)))
+        return { current }
+      }),
     gitDeleteBranch: (name: string, root: string, tip?: string) =>
       change(root, (top) => call('deleteBranch', { top, name, tip })),
 

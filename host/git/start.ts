@@ -23,6 +23,8 @@ interface Dependencies {
   getAotRoot(): string
   reindexAot(): Promise<unknown>
   reportFileChanges: ReportFileChanges
+  /** Called with the files that a discard or a branch switch has deleted. */
+  noteDeleted(paths: string[]): void
   getCurrentWorkspace(): { root: string | null }
   getActiveModelAnchor(): Promise<ActiveModelAnchor>
   onWorkspaceChanged(listener: () => void): void
@@ -43,6 +45,7 @@ export function startGitService(
     getAotRoot,
     reindexAot,
     reportFileChanges,
+    noteDeleted,
     getCurrentWorkspace,
     getActiveModelAnchor,
     onWorkspaceChanged,
@@ -51,7 +54,7 @@ export function startGitService(
 ) {
   const worker = createGitWorkerClient()
   shell.onWillQuit(() => void worker.stop().catch(reportUnexpected))
-  const git = createGitService(worker.request, authorFromSettings)
+  const git = createGitService(worker.request, authorFromSettings, noteDeleted)
   const shownRepository = () => findShownRepository(getCurrentWorkspace().root, getAotRoot())
   /** Returns "" if there is no repository to show. */
   const defaultRoot = async () => (await shownRepository())?.root ?? ''

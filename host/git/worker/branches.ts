@@ -33,24 +33,25 @@ export function listBranches(repo: Repository): string[] {
   return names.sort()
 }
 
-/** Switches to the branch. With `create`, a missing branch is created at the current commit. */
-export async function checkout(repo: Repository, name: string, create: boolean): Promise<void> {
+/**
+ * Switches to the branch. With `create`, a missing branch is created at the current commit. Returns the files that only
+ * the former branch has.
+ */
+export async function checkout(repo: Repository, name: string, create: boolean): Promise<string[]> {
   const exists = listBranches(repo).includes(name)
   if (!exists && !create) throw missingBranchError(name)
-  if (name === currentBranch(repo)) return
+  if (name === currentBranch(repo)) return []
   requireNoOperation(repo)
   requireNoConflicts(repo.index())
   requireUnlocked(repo)
   requireOwnLogs(repo, name)
-  if (exists) {
-    await switchFiles(repo, name)
-    return
-  }
+  if (exists) return switchFiles(repo, name)
   if (!isValidBranchName(name)) throw new Error(`'${name}' is not a valid branch name`)
   requireNoRemoteBranch(repo, name)
   const head = headCommit(repo)
   if (head) repo.createBranch(name, head)
   repo.setHead(BRANCH_PREFIX + name)
+  return []
 }
 
 /** Git adds a line to these files, which names the branches. A received repository can have links to others there. */
@@ -134,7 +135,7 @@ function logEntry(repo: Repository, oid: string): GitLogEntry {
 
 const missingBranchError = (name: string) => new Error(`branch '${name}' does not exist`)
 
-async function switchFiles(repo: Repository, name: string) {
+async function switchFiles(repo: Repository, name: string): Promise<string[]> {
   // `setHead` refuses this too, but only after the files have changed.
   if (isCheckedOut(repo, name)) throw new Error(`branch '${name}' is checked out in another work tree`)
   const target = BRANCH_PREFIX + name
@@ -142,8 +143,13 @@ async function switchFiles(repo: Repository, name: string) {
   const changes = changedFiles(repo, tree)
   const paths = new Set(changes.map(({ path }) => path))
   const gitExe = resolveGitExe()
+  const removed = [...paths].filter((path) => !tree.getPath(path))
   const switchByGit =
-    gitExe && (() => undoableSwitch(repo, target, paths, () => switchWithGit(repo, gitExe, name, paths)))
+    gitExe &&
+    (async () => {
+      await undoableSwitch(repo, target, paths, () => switchWithGit(repo, gitExe, name, paths))
+      return removed
+    })
   const obstacle = findObstacle(repo, changes)
   if (switchByGit && (obstacle || changesAttributes(paths) || changesLetterCase(paths))) return switchByGit()
   if (obstacle) throw new Error(obstacle)
@@ -156,6 +162,7 @@ async function switchFiles(repo: Repository, name: string) {
         for (const path of paths) if (tree.getPath(path)) requireUnfiltered(repo, path)
       repo.setHead(target)
     })
+    return removed
   } catch (error) {
     if (!/prevents? checkout/.test(messageOf(error))) throw error
     // Git refuses fewer switches, and names the files.

@@ -29,9 +29,9 @@ const MAX_SINGLE_FILES = 300
 /**
  * Restores the staged version of files, like `git restore`, and deletes untracked ones; a folder stands for the changes
  * below it. Everything is checked before the first file changes. What is staged stays as it is. Throws for a file that
- * was written after `askedAt`, when the user was asked: nobody has agreed to lose that text.
+ * was written after `askedAt`, when the user was asked: nobody has agreed to lose that text. Returns the deleted files.
  */
-export async function discard(repo: Repository, paths: string[], askedAt = Infinity): Promise<void> {
+export async function discard(repo: Repository, paths: string[], askedAt = Infinity): Promise<string[]> {
   const rows = readRows(repo)
   const headTree = headCommit(repo)?.tree()
   const targets = paths.flatMap((path): StatusRow[] => {
@@ -50,6 +50,7 @@ export async function discard(repo: Repository, paths: string[], askedAt = Infin
 
   replaceFiles(repo, targets, isAsSeen)
   await refreshChangedSizes(repo, targets)
+  return targets.filter(isUntracked).map(({ path }) => path)
 }
 
 /** Completes a discard whose process was killed. Files that were changed or staged since then stay as they are. */

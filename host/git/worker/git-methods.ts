@@ -88,7 +88,9 @@ const methods: {
       const keptCount = unstageAll(repo, operationResults(repo, mergeState(top)))
       return keptCount > 0 ? { keptCount } : {}
     }),
-  discard: ({ top, paths, askedAt }) => change(top, (repo) => discard(repo, paths, askedAt)),
+  discard: async ({ top, paths, askedAt }) => ({
+    removed: await change(top, (repo) => discard(repo, paths, askedAt)),
+  }),
   async commit({ top, message, author, branch }) {
     if (message.trim() === '') throw new Error('empty commit message')
     if (mergeState(top).merging) throw new Error(mergeInProgressText(top))
@@ -99,8 +101,7 @@ const methods: {
     return { current: currentBranch(repo), branches: listBranches(repo), inUse: branchesInUse(repo) }
   },
   async checkout({ top, name, create }) {
-    await change(top, (repo) => checkout(repo, name, create))
-    return { current: name }
+    return { current: name, removed: await change(top, (repo) => checkout(repo, name, create)) }
   },
   deleteBranch: ({ top, name, tip }) => change(top, (repo) => deleteBranch(repo, name, tip)),
   unsharedCommits: async ({ top, name }) => unsharedCommits(await open(top), name),

@@ -1,0 +1,78 @@
+import { existsSync } from 'node:fs'
+import { join, sep } from 'node:path'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
+import { relativeInside, resolveLinks } from '../disk/inside'
+import { createStateFile } from '../disk/state-file'
+import { isModelFolder, readModelFolders, type SourceTimes } from './package-sources'
+
+/**
+ * Remembers when sources were deleted. After a build by another program, nothing else shows that a package's compiled
+ * output still has them.
+ */
+export interface DeletedSources {
+  /** Takes absolute paths of files and folders. Those that exist are ignored. `at` is now unless given. */
+  note(paths: readonly string[], at?: number): Promise<void>
+  /** Returns what the package has lost after that time. "*.xml" stands for the files of a deleted folder. */
+  listSince(time: number, packageFolder: string): Promise<SourceTimes>
+}
+
+/** The oldest ones are forgotten. A branch switch can delete thousands of files. */
+const MAX_PATHS = 50_000
+/** A deleted folder can only be recognised by its name. */
+const SOURCE = /\.(xml|txt)$/i
+const FOLDER = /[\\/][^\\/.]+$/
+
+export function createDeletedSources(path: string): DeletedSources {
+  const file = createStateFile(path)
+  const enqueue = createTaskQueue()
+  /** When each path was deleted, with the oldest first. Links in the paths are resolved. */
+  let times: Map<string, number> | undefined
+
+  function load() {
+    if (times) return times
+    const content = file.read()
+    const stored = content.kind === 'loaded' ? Object.entries(fieldsOf(content.value)) : []
+    times = new Map(stored.filter((entry): entry is [string, number] => typeof entry[1] === 'number'))
+    return times
+  }
+
+  return {
+    note: (paths, at = Date.now()) =>
+      enqueue(async () => {
+        const deleted = paths.filter((path) => (SOURCE.test(path) || FOLDER.test(path)) && !existsSync(path))
+        if (deleted.length === 0) return
+        const known = load()
+        for (const path of deleted) {
+          const real = await resolveLinks(path)
+          known.delete(real)
+          known.set(real, at)
+        }
+        for (const path of known.keys()) {
+          if (known.size <= MAX_PATHS) break
+          known.delete(path)
+        }
+        await file.write(Object.fromEntries(known))
+      }),
+
+    listSince: (time, packageFolder) =>
+      enqueue(async () => {
+        const sources: SourceTimes = new Map()
+        const deleted = [...load()].filter(([, deletedAt]) => deletedAt > time)
+        if (deleted.length === 0) return sources
+        const models = await readModelFolders(packageFolder)
+        const folders = [...models, ['', await resolveLinks(packageFolder)] as const]
+        for (const [path, deletedAt] of deleted) {
+          for (const [model, folder] of folders) {
+            const relative = relativeInside(folder, path)
+            if (!relative) continue
+            const source = join(model, relative).replaceAll(sep, '/')
+            if (!isModelFolder(source.split('/')[0]!)) continue
+            if (SOURCE.test(path)) sources.set(source, deletedAt)
+            else if (!existsSync(path)) sources.set(`${source}/*.xml`, deletedAt)
+          }
+        }
+        return sources
+      }),
+  }
+}
