@@ -12,6 +12,8 @@ const DATABASE = resolve('.bench', 'language.db')
 const DOCUMENTS = 40
 const WORDS_PER_DOCUMENT = 25
 const CHANGES = 15
+const METHODS = 50
+const LETTERS = 200
 
 /** Measures the language server in its own process, on a complete index. */
 export const measure: Measure = async ({ files }) => {
@@ -27,7 +29,7 @@ export const measure: Measure = async ({ files }) => {
   const client = await startClient(server.stdout, server.stdin, root, {
     initializationOptions: { indexDbPath: DATABASE },
   })
-  const classes = classFiles(root)
+  const classes = elementFiles(root, 'AxClass')
   const documents = Array.from({ length: DOCUMENTS }, (_, at) =>
     // "|" is the cursor.
     readFileSync(classes[Math.floor((at * classes.length) / DOCUMENTS)]!, 'utf8').replaceAll('|', '&'),
@@ -36,6 +38,7 @@ export const measure: Measure = async ({ files }) => {
     ...(await measureRequests(client, documents)),
     await measureLenses(client, documents),
     ...(await measureChanges(client, classes)),
+    ...(process.platform === 'linux' ? await measureForms(client, root, server.pid!) : []),
     ...peakMemory(server.pid!),
   ]
   server.kill()
@@ -128,12 +131,89 @@ async function measureChanges({ open, diagnostics }: Client, classes: string[]):
   return figures
 }
 
-function classFiles(root: string): string[] {
+/** Compares forms and extension classes with ordinary classes, by CPU time, which other programs don't change. */
+async function measureForms(client: Client, root: string, pid: number): Promise<Figure[]> {
+  const { open, request, diagnostics } = client
+  const cost = async (work: () => Promise<void>) => {
+    const start = cpuTime(pid)
+    await work()
+    return cpuTime(pid) - start
+  }
+  const ordinary = (file: string) => !/_Extension\.xml$/.test(file)
+  const findAll = (type: string) => () =>
+    findMethodReferences(client, elementFiles(root, type).filter(ordinary))
+  const inClasses = await cost(findAll('AxClass'))
+  const inForms = await cost(findAll('AxForm'))
+
+  const extension = elementFiles(root, 'AxClass').find((file) => /Table_\w+_Extension\.xml$/.test(file))!
+  const text = readFileSync(extension, 'utf8')
+  const type = (changed: string) => async () => {
+    for (let letter = 0; letter < LETTERS; letter++) {
+      await open(changed.replace('this.', `${'a'.repeat(letter % 20)}this.`), 'Letters.xml', letter)
+      await diagnostics()
+    }
+  }
+  const inClass = await cost(type(text.replace(/\[ExtensionOf.*/, '')))
+  const inExtension = await cost(type(text))
+
+  const [form] = elementFiles(root, 'AxForm')
+  await openMethod(client, form!, 0)
+  const search = request('textDocument/references', { context: {} })
+  let isSearching = true
+  const waits: number[] = []
+  const finished = search.finally(() => {
+    isSearching = false
+  })
+  while (isSearching) waits.push(await time(() => request('textDocument/foldingRange')))
+  await finished
+
+  return [
+    {
+      name: `references of ${METHODS} methods of forms`,
+      value: inForms,
+      unit: 'ms',
+      baseline: { name: 'those of classes', value: inClasses },
+      aim: 4,
+    },
+    {
+      name: `${LETTERS} letters in an extension class`,
+      value: inExtension,
+      unit: 'ms',
+      baseline: { name: 'those in the same class without its attribute', value: inClass },
+      aim: 2,
+    },
+    { name: 'longest wait during a search', value: Math.max(...waits), unit: 'ms', aim: 200 },
+  ]
+}
+
+async function findMethodReferences(client: Client, files: string[]) {
+  for (let number = 0; number < METHODS; number++) {
+    await openMethod(client, files[Math.floor((number * files.length) / METHODS)]!, number)
+    await client.request('textDocument/references', { context: {} })
+  }
+}
+
+/** Opens a file with the cursor in the name of one of its methods, but not of a generated one. */
+async function openMethod({ open }: Client, file: string, number: number) {
+  const text = readFileSync(file, 'utf8').replaceAll('|', '&')
+  const names = [...text.matchAll(/(?<=^ {4}(?:\w+ )+)\w+[a-z](?=\(.*\)\s*\{)/gim)]
+  const cursor = (names[number % names.length]?.index ?? 0) + 1
+  await open(`${text.slice(0, cursor)}|${text.slice(cursor)}`, file.slice(1))
+}
+
+function elementFiles(root: string, type: string): string[] {
   return readdirSync(root, { withFileTypes: true })
     .filter((entry) => entry.isDirectory())
-    .map(({ name }) => join(root, name, name, 'AxClass'))
+    .map(({ name }) => join(root, name, name, type))
     .filter((folder) => existsSync(folder))
     .flatMap((folder) => readdirSync(folder).map((file) => join(folder, file)))
+}
+
+/** Returns the milliseconds for which the process has run on a processor. */
+function cpuTime(pid: number): number {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ')
+  const TICK_MS = 10
+  return (Number(fields[11]) + Number(fields[12])) * TICK_MS
 }
 
 /** Reads the peak resident memory from /proc. Other systems get no figure. */

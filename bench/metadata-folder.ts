@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { removePath } from '@tarn-forge/common/remove-path'
+import { completeForm, FORM_CLASSES } from './form-code'
 import {
   createRandom,
   generateControls,
@@ -22,7 +23,7 @@ const COPIES_PER_PACKAGE = 40
 /** All classes are in the first package: as in a real root, one folder holds a quarter of all files. */
 const LARGE_FOLDER = /^[^/]+\/AxClass\//
 /** Raise this when the generator changes, so that cached folders are regenerated. */
-const GENERATOR_VERSION = 3
+const GENERATOR_VERSION = 4
 const MAX_METHODS = 3000
 const MAX_CONTROLS = 8000
 
@@ -53,12 +54,13 @@ export async function metadataFolder(files: number): Promise<string> {
 async function readTemplates(): Promise<Template[]> {
   const folder = resolve('samples', TEMPLATE_PACKAGE)
   const paths = (await readdir(folder, { recursive: true })).filter((path) => path.endsWith('.xml')).sort()
-  return Promise.all(
-    paths.map(async (path) => ({
-      path: path.replaceAll('\\', '/'),
-      text: await readFile(join(folder, path), 'utf8'),
-    })),
+  const samples = await Promise.all(
+    paths.map(async (path) => {
+      const text = await readFile(join(folder, path), 'utf8')
+      return { path: path.replaceAll('\\', '/'), text: path.includes('AxForm/') ? completeForm(text) : text }
+    }),
   )
+  return [...samples, ...FORM_CLASSES]
 }
 
 async function removeOlder(files: number) {
