@@ -1,6 +1,6 @@
 import { parseXpp } from '@tarn-forge/xpp-parser'
 import { expect, test } from 'vitest'
-import { isPrescribedMethod } from './prescribed-methods'
+import { createPrescribedMethods } from './prescribed-methods'
 
 test.each([
   ['tableStr(CustTable)', 'validateWrite'],
@@ -12,6 +12,7 @@ test.each([
   const [type] = parseXpp(`[ExtensionOf(${extended})] final class X_Extension { }`).root.childrenOfType(
     'class_declaration',
   )
-  expect(isPrescribedMethod(null, type!, method)).toBe(true)
-  expect(isPrescribedMethod(null, type!, 'addedByUs')).toBeUndefined()
+  const isPrescribed = createPrescribedMethods(null)
+  expect(isPrescribed(method, type!)).toBe(true)
+  expect(isPrescribed('addedByUs', type!)).toBeUndefined()
 })

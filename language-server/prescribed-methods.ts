@@ -1,7 +1,8 @@
 import { RECORD_METHODS } from '@tarn-forge/common/record-members'
-import { findMethods } from '@tarn-forge/metadata-index'
+import { keepEachWhileUnchanged } from '@tarn-forge/metadata-index/keep-while-unchanged'
 import { EVENT_FAMILIES } from '@tarn-forge/scaffolding/framework-events'
 import type { XppNode } from '@tarn-forge/xpp-parser'
+import type { IsPrescribed } from './best-practices'
 import { createHierarchy, headerIn } from './declaring-type'
 import { isSameName } from './members'
 import type { WorkspaceIndex } from './workspace'
@@ -21,27 +22,40 @@ const BUILT_IN_METHODS: Record<string, readonly string[]> = {
   formcontrolstr: [...methodsWithEvents('formControl'), 'lookup', 'jumpRef'],
 }
 
-/** Whether a type that the class extends or implements has the method. Undefined if that isn't known. */
-export function isPrescribedMethod(
-  workspace: WorkspaceIndex | null,
-  type: XppNode,
-  method: string,
-): boolean | undefined {
-  if (wrapsBuiltIn(type, method)) return true
-  const { bases, extended, form } = headerIn(type)
-  const direct = [extended, form, ...bases].filter((name) => name !== null)
-  if (!workspace) return direct.length > 0 ? undefined : false
-  const { headerOf, withAncestors } = createHierarchy(workspace)
-  const declaring = findMethods(workspace.index, method).filter(({ name }) => name === method)
-  return direct.some((base) =>
-    [...withAncestors(base)].some(
-      (ancestor) =>
-        declaring.some(({ element_name }) => isSameName(element_name, ancestor)) ||
-        // Other types without an index entry are classes of the platform's kernel, whose methods are in camelCase.
-        (isNetInterface(ancestor) && headerOf(ancestor) === null),
-    ),
-  )
+/** Returns the check of one document. It reads the hierarchy of the types only once. */
+export function createPrescribedMethods(workspace: WorkspaceIndex | null): IsPrescribed {
+  const hierarchy = workspace && createHierarchy(workspace)
+  return (method, type) => {
+    if (wrapsBuiltIn(type, method)) return true
+    const { bases, extended, form } = headerIn(type)
+    const direct = [extended, form, ...bases].filter((name) => name !== null)
+    if (!hierarchy) return direct.length > 0 ? undefined : false
+    return direct.some((base) =>
+      [...hierarchy.withAncestors(base)].some(
+        (ancestor) =>
+          methodNamesOf(workspace.index, ancestor).has(method) ||
+          // Other types without an index entry are classes of the platform's kernel, whose methods are in camelCase.
+          (isNetInterface(ancestor) && hierarchy.headerOf(ancestor) === null),
+      ),
+    )
+  }
 }
+
+/** A class has few ancestors, but these can have hundreds of methods. */
+const MAX_KEPT_TYPES = 500
+
+const methodNamesOf = keepEachWhileUnchanged(
+  MAX_KEPT_TYPES,
+  ({ db }, type) =>
+    new Set(
+      db
+        .prepare<[string], string>(
+          'SELECT m.name FROM elements e CROSS JOIN methods m ON m.element_id = e.id WHERE e.name = ?',
+        )
+        .pluck()
+        .all(type),
+    ),
+)
 
 function wrapsBuiltIn(type: XppNode, method: string): boolean {
   return type.childrenOfType('attribute').some(({ text }) => {

@@ -53,7 +53,6 @@ export {
   openEmptyIndex,
   openIndex,
   openIndexForReading,
-  readChangeState,
   readFingerprint,
   removeUnusedIndexes,
   type WritableIndex,
