@@ -4,11 +4,10 @@ import {
   derivedClasses,
   filesImplementing,
   findElements,
-  type IndexHandle,
   parseExtendsTarget,
-  readChangeState,
 } from '@tarn-forge/metadata-index'
 import { tableAndDerived, tablesWithMap } from '@tarn-forge/metadata-index/data-bindings'
+import { keepWhileUnchanged } from '@tarn-forge/metadata-index/keep-while-unchanged'
 import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
@@ -34,6 +33,8 @@ export interface DeclaringType {
   bases: string[]
   /** The relative paths of the files with the member's declaration. */
   files: string[]
+  /** The declaring type and what it extends, in lower case. */
+  own: ReadonlySet<string>
   /** Whether the type is the declaring one. An extension class of a form counts as the form. */
   declares(owner: string): boolean
   /** Whether functions without a qualifier can be the member. */
@@ -114,7 +115,11 @@ export function createDeclaringType(
 
   function findRelation(type: string): Relation {
     const ancestors = [...keysOf(withAncestors(type))]
-    if (isForm) return ancestors.some((name) => ofAnyType.has(name)) ? 'possible' : 'none'
+    if (isForm) {
+      // Only in an extension class of the form, "this" is the form.
+      if (own.has(headerOf(type)?.form?.toLowerCase() ?? '')) return 'certain'
+      return ancestors.some((name) => ofAnyType.has(name)) ? 'possible' : 'none'
+    }
     const key = type.toLowerCase()
     if (ofAnyType.has(key)) return 'possible'
     if (family.has(key) || ancestors.some((name) => own.has(name))) return 'certain'
@@ -145,6 +150,7 @@ export function createDeclaringType(
     names,
     bases: bases.filter((name) => !ofAnyType.has(name.toLowerCase())),
     files: methods.map(({ file_path }) => file_path),
+    own,
     declares(owner) {
       const names = isForm ? [owner, headerOf(owner)?.form ?? owner] : [owner]
       return names.some((name) => own.has(name.toLowerCase()))
@@ -201,26 +207,21 @@ interface TypeHeader {
 
 type Headers = Map<string, TypeHeader | null>
 
-/** The headers of types by their names in lower case, as long as the index has not changed. */
-const indexedHeaders = new WeakMap<IndexHandle, { state: string; headers: Headers }>()
-
-function headersIn(index: IndexHandle): Headers {
-  const state = readChangeState(index)
-  let known = indexedHeaders.get(index)
-  if (known?.state !== state) indexedHeaders.set(index, (known = { state, headers: new Map() }))
-  return known.headers
-}
+/** The headers of types by their names in lower case. */
+const indexedHeaders = keepWhileUnchanged(({ db }) => ({
+  headers: new Map() as Headers,
+  select: db.prepare<[string], TypeRow>(
+    `SELECT type, file_path, declaration FROM elements WHERE name = ? ORDER BY ${COPIES_LAST}`,
+  ),
+}))
 
 /** Reads the headers of types, each only once. */
 export function createHierarchy(workspace: WorkspaceIndex) {
-  const indexed = headersIn(workspace.index)
+  const { headers: indexed, select } = indexedHeaders(workspace.index)
   /** The headers of open documents, which can be newer than the index. */
   const open: Headers = new Map()
   const openNames = new Set(
     Array.from(workspace.openDocuments.keys(), (uri) => /(\w+)\.xml$/i.exec(uri)?.[1]?.toLowerCase()),
-  )
-  const select = workspace.index.db.prepare<[string], TypeRow>(
-    `SELECT type, file_path, declaration FROM elements WHERE name = ? ORDER BY ${COPIES_LAST}`,
   )
 
   /** Returns null for a type that isn't indexed, such as one of the platform's kernel. */

@@ -1,19 +1,17 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isClassDeclaration } from '@tarn-forge/common/ax-class-xml'
 import { type DeclaredVariable, declaredVariables } from '@tarn-forge/xpp-parser'
 import type { CodePosition } from './code-position'
 import type { DeclaringType } from './declaring-type'
 import { isSameName } from './members'
+import { tableOfOwnDataSource } from './own-type'
 import { type WordUse, wordUsesIn } from './word-uses'
-import { openTextOf, type WorkspaceIndex } from './workspace'
+import { type FileVersion, versionOf, type WorkspaceIndex } from './workspace'
 
 type MemberKind = 'method' | 'field'
 
 /** A file in which every word with the name of a member is excluded because of the types before it. */
-interface ExcludedFile {
-  size: number
-  modified: number
+interface ExcludedFile extends FileVersion {
   /** Each with a line break. In a string of their own, since a part of a text keeps all of it in memory. */
   types: string
 }
@@ -41,17 +39,10 @@ export function createExclusion(
     const found = method === undefined ? owner : type.returnTypeOf(owner, method)
     return found !== null && type.relationTo(found) === 'none'
   }
-  const keyOf = (file: string) =>
-    [kind, type.isForm, type.isGlobal, name.toLowerCase(), join(root, file)].join('\n')
-
-  function versionOf(file: string): Omit<ExcludedFile, 'types'> | null {
-    if (openTextOf(workspace, file) !== undefined) return null
-    const stats = statSync(join(root, file), { throwIfNoEntry: false })
-    return stats ? { size: stats.size, modified: stats.mtimeMs } : null
-  }
+  const keyOf = (file: string) => [kind, type.isGlobal, name.toLowerCase(), join(root, file)].join('\n')
 
   function remember(file: string, types: Iterable<string>) {
-    const version = versionOf(file)
+    const version = versionOf(workspace, file)
     if (!version) return
     const [oldest] = excludedFiles.keys()
     if (excludedFiles.size >= MAX_EXCLUDED_FILES) excludedFiles.delete(oldest!)
@@ -61,9 +52,10 @@ export function createExclusion(
   return {
     /** Whether the file is known to have no word that can name the member. */
     hasFile(file: string): boolean {
+      if (type.isForm && type.declares(elementOf(file).name)) return false
       const known = excludedFiles.get(keyOf(file))
       if (!known?.types.split('\n').every((type) => type === '' || isUnrelated(type))) return false
-      const version = versionOf(file)
+      const version = versionOf(workspace, file)
       return version?.size === known.size && version.modified === known.modified
     },
     /** Returns the words in the file that can name the member. */
@@ -98,15 +90,17 @@ const SECTION_END = ']]>'
  * reads only the text of the file around the word, it is much faster than a matcher, but leaves many words to that.
  */
 function createWordExclusion(
-  { isForm: isOfForm, isGlobal }: DeclaringType,
+  type: DeclaringType,
   kind: MemberKind,
   { uri, text }: CodePosition['document'],
   isUnrelated: (receiver: string) => boolean,
 ): (offset: number, length: number) => boolean {
   /** The code of each method and the variables in it, by the offset of the code. */
   const sections = new Map<number, { code: string; variables: DeclaredVariable[] }>()
-  const [, folder, element = ''] = /([^/]*)\/([^/]*)\.xml$/i.exec(uri) ?? []
+  const { folder, name: element } = elementOf(uri)
   const isForm = folder === 'AxForm'
+  /** Whether the methods of the form in which the word is can be the member. */
+  const isInOwnForm = isForm && type.isForm && type.declares(element)
 
   function sectionAt(start: number) {
     let section = sections.get(start)
@@ -149,7 +143,7 @@ function createWordExclusion(
   return (offset, length) => {
     const before = text.slice(Math.max(0, offset - LOOK_BEHIND), offset)
     if (/\)\s*\.\s*$/.test(before)) {
-      const call = isOfForm ? null : callAtEnd(text.slice(Math.max(0, offset - MAX_CALL_LENGTH), offset))
+      const call = callAtEnd(text.slice(Math.max(0, offset - MAX_CALL_LENGTH), offset))
       return call !== null && isUnrelated(call)
     }
     const [, outer = '', name, separator] = /([\w.:)\]]?)\s*\b(\w+)\s*(::|\.)\s*$/.exec(before) ?? []
@@ -159,16 +153,28 @@ function createWordExclusion(
       // The indexes and field groups of a table have only its own fields.
       if (kind === 'field' && folder === 'AxTable' && before.endsWith('<DataField>')) return true
       const after = text.slice(offset + length, offset + length + LOOK_BEHIND)
+      if (isForm && before.endsWith('<DataMethod>')) {
+        const [, dataSource] = /^<\/DataMethod>\s*<DataSource>(\w+)</.exec(after) ?? []
+        const table = dataSource && tableOfOwnDataSource(text, dataSource)
+        return table ? !isInOwnForm && isUnrelated(table) : false
+      }
       const isCalled = /^\s*\(/.test(after)
       // Most of the others are in comments: the name of a method is called, an argument, a string or an event.
       if (!isCalled) return kind === 'method' && /(?:\w\s|\/\/)\s*$/.test(before) && !/^\s*[+-]=/.test(after)
-      return !isGlobal && /[\w;{})]\s*$/.test(before) && !/\bnext\s*$/i.test(before)
+      if (/\bnext\s*$/i.test(before)) return isUnrelated(element)
+      return !type.isGlobal && /[\w;{})]\s*$/.test(before)
     }
     if (separator === '::') return isUnrelated(name)
-    if (isOfForm || /[.:)\]]/.test(outer)) return false
-    if (/^this$/i.test(name)) return isForm || isUnrelated(element)
+    if (/[.:)\]]/.test(outer)) return false
+    if (isForm && /^(?:this|element)$/i.test(name)) return !isInOwnForm
+    if (/^this$/i.test(name)) return isUnrelated(element)
     return isUnrelatedVariable(name, offset)
   }
+}
+
+function elementOf(path: string): { folder: string; name: string } {
+  const [, folder = '', name = ''] = /([^/]*)\/([^/]*)\.xml$/i.exec(path) ?? []
+  return { folder, name }
 }
 
 /** Returns the type of `new Type(…).`, or `Type::method` of `Type::method(…).`; null for any other end of the code. */

@@ -4,6 +4,7 @@ import type { DeclaringType, Relation } from './declaring-type'
 import { isSameName } from './members'
 import { createNameResolver, type NameResolver } from './name-resolution'
 import { functionAround, isMember } from './name-syntax'
+import { OF_FORM } from './own-type'
 import { openingOf } from './type-resolver'
 import type { WordInCode } from './word-uses'
 import type { WorkspaceIndex } from './workspace'
@@ -33,14 +34,14 @@ export function createMemberMatcher(
   /** The relation of a member that follows a dot. */
   function relationAfterDot(token: XppNode, scope: CodePosition): Relation {
     const receiver = token.previousToken!.previousToken
-    const declared = type.isForm ? null : typeOfExpression(receiver, scope)
+    const declared = typeOfExpression(receiver, scope)
     if (declared) return type.relationTo(declared)
     // The text of a macro has a tree of its own, in which no variable is declared.
     if (token.tree !== scope.tree) return 'possible'
     const found = resolverFor(scope).typeOf(receiver)
     if (found === null) return 'possible'
-    if (type.isForm) return relationToOwner(token, scope) ?? type.relationTo(found)
-    return OF_FORM.test(found) ? 'none' : type.relationTo(found)
+    if (!OF_FORM.test(found)) return type.relationTo(found)
+    return (type.isForm && relationToOwner(token, scope)) || 'none'
   }
 
   /** Returns the type of the expression that ends with the token, if the index and declarations nearby have it. */
@@ -73,6 +74,7 @@ export function createMemberMatcher(
     if (around && !isCalled && /(?:str|num|pname)$/i.test(around.name)) {
       const [owner] = around.arguments
       if (owner === undefined) return 'possible'
+      if (/^formMethod/i.test(around.name)) return type.isForm && type.declares(owner) ? 'certain' : 'none'
       if (/^form/i.test(around.name)) return relationToOwner(token, scope) ?? 'none'
       return type.isStatic ? type.relationToStatic(owner) : type.relationTo(owner)
     }
@@ -80,11 +82,7 @@ export function createMemberMatcher(
       const table = token.tree === scope.tree ? resolverFor(scope).queriedTable(token) : null
       return table === null ? 'possible' : type.relationTo(table)
     }
-    if (token.previousToken?.is('next')) {
-      return type.isForm
-        ? (relationToOwner(token, scope) ?? 'none')
-        : type.relationTo(ownClassIn(scope) ?? '')
-    }
+    if (token.previousToken?.is('next')) return type.relationTo(ownClassIn(scope) ?? '')
     if (type.isGlobal) return isLocalFunction(token) ? 'none' : 'certain'
     return 'none'
   }
@@ -107,9 +105,6 @@ export function createMemberMatcher(
     return isStatic ? type.relationToStatic(qualifier) : type.relationTo(qualifier)
   }
 }
-
-/** The resolver's names for the types of a form and its parts. */
-const OF_FORM = /^(?:this$|element\b)/
 
 /** Returns the class or table that a region of code belongs to. */
 function ownClassIn({ tree, header }: CodePosition): string | null {

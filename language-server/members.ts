@@ -2,6 +2,7 @@ import { LineStarts } from '@tarn-forge/common/line-starts'
 import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members'
 import { COPIES_LAST, candidateFilesForExtensionOf, findElements } from '@tarn-forge/metadata-index'
 import type { Element, ElementPart } from '@tarn-forge/metadata-index/element-xml'
+import { keepEachWhileUnchanged, keepWhileUnchanged } from '@tarn-forge/metadata-index/keep-while-unchanged'
 import { parseParameters, readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
@@ -54,6 +55,8 @@ export interface OwnType {
 /** Deeper than any real hierarchy of classes. */
 const MAX_EXTENDS_HOPS = 8
 const MAX_EXTENSIONS = 200
+/** Of what the index was asked for one name. Most results are empty or have one row. */
+const MAX_KEPT_RESULTS = 10_000
 /** The types of elements that X++ can name. Forms, queries and others are named only by intrinsic functions. */
 export const XPP_TYPES = ['AxClass', 'AxEnum', 'AxEdt', ...RECORD_TYPES]
 /** The type that declares the members of every record. */
@@ -121,8 +124,19 @@ export function* membersOf(
 
 /** Returns the elements that declare the members of a type: the element and its extensions by other models. */
 export function ownersNamed({ index }: WorkspaceIndex, name: string, types: string[]): OwnerRow[] {
-  const list = (suffix: string) => types.map((type) => `'${type}${suffix}'`).join()
-  return index.db
+  return findOwners(index, `${types.join()} ${name}`)
+}
+
+/** The key has the types and the name. Only the name comes from outside, and it can have any symbol. */
+const findOwners = keepEachWhileUnchanged(MAX_KEPT_RESULTS, ({ db }, key): OwnerRow[] => {
+  const [types = ''] = key.split(' ', 1)
+  const name = key.slice(types.length + 1)
+  const list = (suffix: string) =>
+    types
+      .split(',')
+      .map((type) => `'${type}${suffix}'`)
+      .join()
+  return db
     .prepare<string[], OwnerRow>(
       `SELECT * FROM (
          SELECT id, name, type, file_path, declaration FROM elements WHERE name = ? AND type IN (${list('')})
@@ -132,7 +146,7 @@ export function ownersNamed({ index }: WorkspaceIndex, name: string, types: stri
        ) ORDER BY type LIKE '%Extension', ${COPIES_LAST}`,
     )
     .all(name, `${name}.`, `${name}/`)
-}
+})
 
 function baseOf(workspace: WorkspaceIndex, owners: OwnerRow[]): string | null {
   for (const { type, file_path, declaration: indexed } of owners) {
@@ -366,18 +380,23 @@ export function* membersOfExtensions(
   extended: string,
   name: string | null,
 ): Generator<Member, void, void> {
-  const words = extended.match(/\w+/g) ?? []
-  const attribute = new RegExp(`\\bExtensionOf\\W+${words.join('\\W+')}\\s*\\)`, 'i')
-  for (const file of candidateFilesForExtensionOf(workspace.index, words, MAX_EXTENSIONS)) {
-    const className = file.slice(file.lastIndexOf('/') + 1).replace(/\.xml$/i, '')
-    for (const element of findElements(workspace.index, className)) {
-      if (element.file_path !== file || !attribute.test(element.declaration ?? '')) continue
-      for (const member of indexedMembers(workspace, element, name)) {
-        if (name === null || !isWrapper(workspace, file, member)) yield member
-      }
+  for (const element of findExtensionClasses(workspace.index, extended)) {
+    for (const member of indexedMembers(workspace, element, name)) {
+      if (name === null || !isWrapper(workspace, element.file_path, member)) yield member
     }
   }
 }
+
+const findExtensionClasses = keepEachWhileUnchanged(MAX_KEPT_RESULTS, (index, extended) => {
+  const words = extended.match(/\w+/g) ?? []
+  const attribute = new RegExp(`\\bExtensionOf\\W+${words.join('\\W+')}\\s*\\)`, 'i')
+  return candidateFilesForExtensionOf(index, words, MAX_EXTENSIONS).flatMap((file) => {
+    const className = file.slice(file.lastIndexOf('/') + 1).replace(/\.xml$/i, '')
+    return findElements(index, className).filter(
+      (element) => element.file_path === file && attribute.test(element.declaration ?? ''),
+    )
+  })
+})
 
 /**
  * Yields the methods with that name that static extension classes have for the type: static methods whose first
@@ -388,21 +407,51 @@ export function* extensionMethods(
   type: string,
   name: string,
 ): Generator<Member, void, void> {
+  const methods = findStaticExtensions(workspace.index, name)
+  if (methods.length === 0) return
   const types = [...classAndBases(workspace, type)]
-  const methods = workspace.index.db.prepare<
-    [string],
-    NamedRow & { owner: string; signature: string | null }
-  >(
-    `SELECT m.name, m.name_line, m.name_column, signature, e.name AS owner, file_path
-     FROM methods m CROSS JOIN elements e ON e.id = element_id
-     WHERE m.name = ? AND modifiers LIKE '%static%' AND e.name LIKE '%_Extension'`,
-  )
-  for (const method of methods.all(name)) {
-    const [object] = parseParameters(method.signature ?? '')
-    if (object && types.some((base) => isSameName(base, object.type)))
+  for (const method of methods) {
+    if (types.some((base) => isSameName(base, method.extended)))
       yield methodMember(method.name, method.signature, method.owner, () => locateName(workspace, method))
   }
 }
+
+/** From this many elements with a method on, it is faster to know all extension classes first. */
+const MANY_ELEMENTS = 500
+
+const findStaticExtensions = keepEachWhileUnchanged(MAX_KEPT_RESULTS, (index, name) => {
+  const { db } = index
+  const all = db
+    .prepare<[string], number>('SELECT DISTINCT element_id FROM methods WHERE name = ?')
+    .pluck()
+    .all(name)
+  const select = db.prepare<[number, string], NamedRow & { owner: string; signature: string | null }>(
+    `SELECT m.name, m.name_line, m.name_column, signature, e.name AS owner, file_path
+     FROM elements e CROSS JOIN methods m ON m.element_id = e.id
+     WHERE e.id = ? AND e.name LIKE '%_Extension' AND m.name = ? AND modifiers LIKE '%static%'`,
+  )
+  const ids = all.length < MANY_ELEMENTS ? all : all.filter((id) => extensionClassIds(index).has(id))
+  return ids
+    .flatMap((id) => select.all(id, name))
+    .flatMap((method) => {
+      const [object] = parseParameters(method.signature ?? '')
+      return object ? { ...method, extended: object.type } : []
+    })
+})
+
+/** An element has the id of its file, and far less is read to find the files. */
+const extensionClassIds = keepWhileUnchanged(
+  ({ db }) =>
+    new Set(
+      db
+        .prepare<[], number>(
+          `SELECT f.id FROM folders d CROSS JOIN files f ON folder_id = d.id
+           WHERE path LIKE '%/AxClass' AND name LIKE '%_Extension.xml'`,
+        )
+        .pluck()
+        .all(),
+    ),
+)
 
 /** Whether an extension's method wraps one that is declared elsewhere. */
 function isWrapper(workspace: WorkspaceIndex, file: string, { name, kind }: Member): boolean {

@@ -3,7 +3,7 @@ import { findElements } from '@tarn-forge/metadata-index'
 import { type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
-import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
+import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { extractXppRegions } from './cdata'
 import { type CodePosition, type CodeText, locationInDocument } from './code-position'
@@ -34,6 +34,8 @@ export interface OwnTypes {
 
 /** The name by which `membersOf` finds the form. A form can have the same name as a table. */
 const FORM = 'element'
+/** Matches the names by which `membersOf` finds a form, its parts, and the part whose method it is. */
+export const OF_FORM = /^(?:this$|element\b)/
 
 const NO_PARTS = { form: null, parts: [], partType: () => null }
 
@@ -48,9 +50,20 @@ export function ownTypesAt(code: CodePosition, workspace: WorkspaceIndex | null)
   return extended ? { ...extended, current: own.current } : own
 }
 
+/** The types of the forms that classes extend, by the headers of the classes. */
+const extendedByHeader = new WeakMap<CodeText, OwnTypes | null>()
+
 /** Returns the types of the form that the class at the position extends, wholly or in a part. */
 function extendedForm(code: CodePosition, workspace: WorkspaceIndex): OwnTypes | null {
-  for (const { text } of (code.header ?? code).tree.root.descendants('attribute')) {
+  const header = code.header ?? code
+  let extended = extendedByHeader.get(header)
+  if (extended === undefined)
+    extendedByHeader.set(header, (extended = readExtendedForm(header.tree, workspace)))
+  return extended
+}
+
+function readExtendedForm(declaration: XppTree, workspace: WorkspaceIndex): OwnTypes | null {
+  for (const { text } of declaration.root.descendants('attribute')) {
     const name = /^ExtensionOf\s*\(\s*form\w*Str\s*\(\s*(\w+)/i.exec(text)?.[1]
     const form = name && findElements(workspace.index, name).find(({ type }) => type === 'AxForm')
     const xml = form && readIndexedFile(workspace, form.file_path)
@@ -61,6 +74,14 @@ function extendedForm(code: CodePosition, workspace: WorkspaceIndex): OwnTypes |
     return typesOfElement({ ...header, offset: 0, header, document: { uri, text: xml } })
   }
   return null
+}
+
+/** Returns the table of a data source that the form's XML declares. */
+export function tableOfOwnDataSource(xml: string, name: string): string | null {
+  const pattern = new RegExp(
+    `<Name>${name}</Name>\\s*(?:<(?!Name>)(\\w+)>[^<]*</\\1>\\s*)*?<Table>(\\w+)</Table>`,
+  )
+  return pattern.exec(xml)?.[2] ?? null
 }
 
 /** Returns the innermost class at the position in plain X++. */
@@ -89,37 +110,43 @@ function* declaredMethods(
   }
 }
 
-/** The types of elements that are no forms, by their headers. All positions in such an element have the same. */
-const typesByHeader = new WeakMap<CodeText, OwnTypes>()
+/** Returns the types as seen from an offset in the document. */
+type TypesAt = (offset: number) => OwnTypes
+
+/** The types of elements by their headers, which all positions in an element share. */
+const typesByHeader = new WeakMap<CodeText, TypesAt>()
 
 function typesOfElement(code: CodePosition): OwnTypes {
-  const known = typesByHeader.get(code.header!)
-  if (known) return known
+  let typesAt = typesByHeader.get(code.header!)
+  if (!typesAt) typesByHeader.set(code.header!, (typesAt = readTypes(code, code.header!)))
+  return typesAt(code.offset + code.shift)
+}
+
+function readTypes(code: CodePosition, header: CodeText): TypesAt {
   const { text, uri } = code.document
-  const lines = new LineStarts(text)
   const element = readElement(text)
-  if (!element) return { ...NO_PARTS, current: null, xml: text }
-  const { name, type, methods, parts, enumValues } = element
+  if (!element) return () => ({ ...NO_PARTS, current: null, xml: text })
+  const { name, type, parts, enumValues } = element
   const locate =
     ({ name, at }: Pick<ElementPart, 'name' | 'at'>) =>
     (): Location => {
       const start = { line: at.line - 1, character: at.column - 1 }
       return { uri, range: { start, end: { ...start, character: start.character + name.length } } }
     }
+  const lines = new LineStarts(text)
+  const methods = element.methods
+    .filter((method) => method.name !== 'classDeclaration')
+    .map((method) => ({ ...method, start: lines.offsetAt(method.at.line - 1, method.at.column - 1) }))
   /** The methods of a form, and of each of its data sources and controls, are in a list of their own. */
-  const methodsAround = (offset: number, owner: string) => {
+  const methodsAround = (offset: number) => {
     const from = text.lastIndexOf('<Methods', offset)
     const to = text.indexOf('</Methods>', offset)
     return methods
-      .filter(({ name, at }) => {
-        const start = lines.offsetAt(at.line - 1, at.column - 1)
-        return name !== 'classDeclaration' && start > from && (to === -1 || start < to)
-      })
+      .filter(({ start }) => start > from && (to === -1 || start < to))
       .map((method) =>
-        methodMember(method.name, readMethodHeader(method.source).signature, owner, locate(method)),
+        methodMember(method.name, readMethodHeader(method.source).signature, name, locate(method)),
       )
   }
-  const header = code.header!
   const locateInHeader = (node: XppNode) => locationInDocument(code, header, node)
   const declared = [
     // Methods are typed here, and moved into <Methods> by the next save.
@@ -136,15 +163,15 @@ function typesOfElement(code: CodePosition): OwnTypes {
     name: type === 'AxForm' ? FORM : name,
     base,
     isRecord: RECORD_TYPES.includes(type),
-    members: [...methodsAround(firstMethod, name), ...declared],
+    members: [...methodsAround(firstMethod), ...declared],
     ...(type === 'AxForm' && { extensionTarget: `formStr(${name})` }),
   }
   if (type !== 'AxForm') {
     const types = { ...NO_PARTS, current: main, parts, xml: text }
-    typesByHeader.set(header, types)
-    return types
+    return () => types
   }
-  const partType = (typeName: string): OwnType | null => {
+  const partTypes = new Map<string, OwnType | null>()
+  const readPartType = (typeName: string): OwnType | null => {
     const [prefix, kind, partName] = typeName.split('.')
     if (prefix !== FORM || !partName) return null
     const start = `<${kind}>\\s*<Name>${partName}</Name>\\s*(?:<Type>\\w*</Type>\\s*)?<Methods>`
@@ -153,14 +180,23 @@ function typesOfElement(code: CodePosition): OwnTypes {
       name: typeName,
       base: null,
       isRecord: false,
-      members: found ? methodsAround(found.index + found[0].length, name) : [],
+      members: found ? methodsAround(found.index + found[0].length) : [],
       extensionTarget: `form${kind}Str(${name}, ${partName})`,
     }
   }
-  const offset = code.offset + code.shift
-  const isInPart = offset > text.indexOf('</Methods>')
-  const part: OwnType = { name: 'this', base: null, isRecord: false, members: methodsAround(offset, name) }
-  return { current: isInPart ? part : main, form: main, parts, xml: text, partType }
+  const partType = (typeName: string) => {
+    let found = partTypes.get(typeName)
+    if (found === undefined) partTypes.set(typeName, (found = readPartType(typeName)))
+    return found
+  }
+  const endOfMain = text.indexOf('</Methods>')
+  return (offset) => {
+    const current =
+      offset > endOfMain
+        ? { name: 'this', base: null, isRecord: false, members: methodsAround(offset) }
+        : main
+    return { current, form: main, parts, xml: text, partType }
+  }
 }
 
 /** Returns the base class, or the type that an extension class extends. */

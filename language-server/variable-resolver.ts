@@ -2,7 +2,7 @@ import type { XppNode } from '@tarn-forge/xpp-parser'
 import { type CodePosition, findDeclaration, locationInDocument } from './code-position'
 import { isClassField, isSameName, type Member } from './members'
 import type { NameDeclaration } from './name-resolution'
-import { type OwnTypes, partTypeName } from './own-type'
+import { type OwnTypes, partTypeName, tableOfOwnDataSource } from './own-type'
 
 export interface VariableResolver {
   /** Returns the local variable, parameter, field of the class or of its base classes, or part of the form. */
@@ -62,7 +62,7 @@ export function createVariableResolver(
     if (!part) return []
     const found = form!.members.find((own) => own.partType === part.type && own.name === part.name)
     const isRecord = isDataSource(part) && isSameName(part.name, name)
-    const table = isRecord ? tableOfOwnDataSource(part.name) : null
+    const table = isRecord ? tableOfOwnDataSource(xml, part.name) : null
     const type = table ?? (isDataSource(part) ? 'FormDataSource' : part.type.replace(/^Ax/, ''))
     return [
       {
@@ -74,13 +74,6 @@ export function createVariableResolver(
         locate: () => found?.locate() ?? null,
       },
     ]
-  }
-
-  function tableOfOwnDataSource(name: string): string | null {
-    const pattern = new RegExp(
-      `<Name>${name}</Name>\\s*(?:<(?!Name>)(\\w+)>[^<]*</\\1>\\s*)*?<Table>(\\w+)</Table>`,
-    )
-    return pattern.exec(xml)?.[2] ?? null
   }
 
   const formVariables = parts.flatMap((part) => {

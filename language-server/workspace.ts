@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve } from 'node:path'
 import { blockThread } from '@tarn-forge/common/block-thread'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
@@ -36,7 +36,11 @@ export interface WorkspaceIndex {
   close(): void
 }
 
-export type OpenDocuments = ReadonlyMap<string, { getText(): string }>
+export interface DocumentText {
+  getText(): string
+}
+
+export type OpenDocuments = ReadonlyMap<string, DocumentText>
 
 const ATTACH_RETRY_MS = 400
 /** SQLite's busy timeout, for attaching and for later queries. */
@@ -189,13 +193,13 @@ export function locateName(workspace: WorkspaceIndex, row: NamedRow): Location |
     name_line === null || name_column === null ? null : { line: name_line - 1, character: name_column - 1 }
   const openText = openTextOf(workspace, file_path)
   if (indexed && openText === undefined) return locationOf(workspace, file_path, indexed, name.length)
-  const text = openText ?? readFileOnDisk(workspace, file_path)
+  const text = openText ?? readFileOnDisk(join(workspace.root, file_path))
   if (text === null) return null
   const [first = -1, ...others] = nameTagOffsets(text, name)
   let offset = first
   if (indexed && others.length > 0) {
     // The data sources of a form, for example, have methods of the same name. Their order rarely changes.
-    const saved = readFileOnDisk(workspace, file_path) ?? ''
+    const saved = readFileOnDisk(join(workspace.root, file_path)) ?? ''
     const savedOffset = new LineStarts(saved).offsetAt(indexed.line, indexed.character)
     offset = [first, ...others][nameTagOffsets(saved, name).indexOf(savedOffset)] ?? first
   }
@@ -212,13 +216,25 @@ function nameTagOffsets(text: string, name: string): number[] {
 
 /** Returns the current text of an indexed file. Null if it can't be read: the index may be older than the disk. */
 export function readIndexedFile(workspace: WorkspaceIndex, filePath: string): string | null {
-  return openTextOf(workspace, filePath) ?? readFileOnDisk(workspace, filePath)
+  return openTextOf(workspace, filePath) ?? readFileOnDisk(join(workspace.root, filePath))
 }
 
 export function openTextOf({ root, openDocuments }: WorkspaceIndex, filePath: string): string | undefined {
   return openDocuments.size === 0
     ? undefined
     : openDocuments.get(fsPathToCanonicalUri(join(root, filePath)))?.getText()
+}
+
+export interface FileVersion {
+  size: number
+  modified: number
+}
+
+/** Returns the version of an indexed file on disk; null if it is open or missing. */
+export function versionOf(workspace: WorkspaceIndex, filePath: string): FileVersion | null {
+  if (openTextOf(workspace, filePath) !== undefined) return null
+  const stats = statSync(join(workspace.root, filePath), { throwIfNoEntry: false })
+  return stats ? { size: stats.size, modified: stats.mtimeMs } : null
 }
 
 const openElements = new WeakMap<object, { text: string; element: Element | null }>()
@@ -235,9 +251,10 @@ export function openElementOf({ root, openDocuments }: WorkspaceIndex, filePath:
   return element
 }
 
-function readFileOnDisk({ root }: WorkspaceIndex, filePath: string): string | null {
+/** Returns null if the file can't be read. */
+export function readFileOnDisk(path: string): string | null {
   try {
-    return readElementFile(join(root, filePath)).text
+    return readElementFile(path).text
   } catch {
     return null
   }
