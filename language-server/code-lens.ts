@@ -1,4 +1,5 @@
 import { isTestMethodName } from '@tarn-forge/metadata-index'
+import type { Steps } from '@tarn-forge/metadata-index/steps'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { CodeLens, Command, Range } from 'vscode-languageserver/node'
 import { classAndBases } from './members'
@@ -46,11 +47,11 @@ export function computeAxClassCodeLenses(
 }
 
 /** Returns the command of a lens. While the index is incomplete the title is empty, to avoid a wrong count. */
-export function resolveCodeLensCommand(workspace: WorkspaceIndex | null, data: CodeLensData): Command {
+export function* resolveCodeLensCommand(workspace: WorkspaceIndex, data: CodeLensData): Steps<Command> {
   if (data.kind === 'runTest') return runTestCommand(data)
-  if (!workspace?.complete) return referencesCommand(data, '')
+  if (!workspace.complete) return referencesCommand(data, '')
   const options = { near: data.uri, isCount: true, declaredIn: data.className }
-  const { locations, truncated } = findMethodReferences(workspace, data.name, options, 'none')
+  const { locations, truncated } = yield* findMethodReferences(workspace, data.name, options, 'none')
   const count = truncated ? `${locations.length}+` : locations.length
   return referencesCommand(data, count === 1 ? '1 reference' : `${count} references`)
 }

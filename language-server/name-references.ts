@@ -1,3 +1,4 @@
+import type { Steps } from '@tarn-forge/metadata-index/steps'
 import type { XppParser } from './analyze'
 import type { CodePosition } from './code-position'
 import { enumValueInMarkup, fieldInMarkup, methodInMarkup, partInMarkup } from './markup-names'
@@ -28,7 +29,7 @@ export function findReferencesInCode(
   parser: XppParser,
   code: CodePosition,
   index: WorkspaceIndex,
-): FoundReferences {
+): Steps<FoundReferences> {
   const near = code.document.uri
   const resolved = resolveName(code, index)
   const { name, token } = resolved
@@ -57,7 +58,7 @@ export function findReferencesInMarkup(
   document: OpenDocument,
   offset: number,
   index: WorkspaceIndex,
-): FoundReferences {
+): Steps<FoundReferences> {
   const near = document.uri
   const text = document.getText()
   const name = wordAt(text, offset) ?? ''

@@ -1,5 +1,6 @@
 import { relative } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
+import type { Position } from '@tarn-forge/common/line-starts'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import {
   candidateFilesForConstructor,
@@ -18,19 +19,22 @@ import {
   readMethodBindings,
 } from '@tarn-forge/metadata-index/data-bindings'
 import { createPositionFinder, readElement } from '@tarn-forge/metadata-index/element-xml'
+import type { Steps } from '@tarn-forge/metadata-index/steps'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, findDeclaration } from './code-position'
 import { createDeclaringType, type DeclaringType, type Relation } from './declaring-type'
 import { createExclusion } from './exclusion'
+import { createFileResults } from './kept-references'
 import type { TableField } from './markup-names'
 import { createMemberMatcher } from './member-matcher'
 import { isSameName, ownersNamed } from './members'
 import { type EnumValue, isDeclaredName, isMethodName } from './name-resolution'
 import { canName, isMember, isQueriedTable } from './name-syntax'
+import { OF_FORM } from './own-type'
 import { type WordInCode, type WordUse, wordUsesIn } from './word-uses'
 import { uniqueByName, wordOffsets } from './words'
-import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
+import { locationOf, openTextOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 export interface FoundReferences {
   locations: Location[]
@@ -55,6 +59,12 @@ interface Reference {
   isUncertain?: boolean
 }
 
+interface FoundReference {
+  start: Position
+  length: number
+  isUncertain: boolean
+}
+
 type Document = CodePosition['document']
 
 /** Returns the references in a file. */
@@ -75,6 +85,10 @@ interface ReferenceOptions {
   referencesIn?: ReferencesIn
   /** Whether a file is known to have no reference, so that it needn't be read. */
   isExcluded?(file: string): boolean
+  /** Calls `read`, or returns what it found before in the same file. */
+  keep?(file: string, read: () => FoundReference[]): FoundReference[]
+  /** Whether a file can have certain references. Others aren't read once there are enough uncertain ones. */
+  canBeCertain?(file: string): boolean
   /** Returns the files whose code can have references, with `types` only those that mention one of them. */
   findCandidates?(filter: CandidateFilter, cap: number): string[]
 }
@@ -85,13 +99,13 @@ interface CandidateFilter {
 }
 
 /** Finds the word anywhere, as if it were no name. */
-export function findWord(workspace: WorkspaceIndex, word: string, near: string): FoundReferences {
+export function findWord(workspace: WorkspaceIndex, word: string, near: string): Steps<FoundReferences> {
   const referencesIn = ({ text }: Document) => Array.from(wordOffsets(text, word), (offset) => ({ offset }))
   return findReferencesIndexed(workspace, word, { near, referencesIn })
 }
 
-/** Finds the word in X++ code and in the files of elements with that name. */
-export function findReferencesIndexed(
+/** Finds the word in X++ code and in the files of elements with that name. Each step takes some milliseconds. */
+export function* findReferencesIndexed(
   workspace: WorkspaceIndex,
   word: string,
   {
@@ -103,10 +117,12 @@ export function findReferencesIndexed(
     referencesIn = (document) =>
       wordUsesIn(document, word).map(({ offset, place }) => ({ offset, isUncertain: place === 'comment' })),
     isExcluded,
+    keep,
+    canBeCertain,
     findCandidates = ({ types, models }, cap) =>
       candidateFilesForSourceWord(workspace.index, types ? [types, word] : word, cap, models),
   }: ReferenceOptions = {},
-): FoundReferences {
+): Steps<FoundReferences> {
   let isCut = false
   const candidates = (filter: CandidateFilter, cap = MAX_CANDIDATE_FILES) => {
     const found = findCandidates(filter, cap)
@@ -124,6 +140,7 @@ export function findReferencesIndexed(
   const related = [...files]
   const all = candidates({})
   const others = [...all]
+  yield
   if (isCut) {
     // Ask for the files that matter among all others.
     const ownFiles = hasAllOwn && !isCount ? MAX_OWN_FILES : MAX_CANDIDATE_FILES
@@ -139,12 +156,13 @@ export function findReferencesIndexed(
     ...findElements(workspace.index, word).map((element) => element.file_path),
     ...openFilesWith(workspace, word),
   )
-  const found = searchFiles(
+  yield
+  const found = yield* searchFiles(
     workspace,
     isCut ? [related, others] : [[...related, ...others]],
     word,
     referencesIn,
-    { models, isCount, hasAllOwn, isExcluded },
+    { models, isCount, hasAllOwn, isExcluded, keep, canBeCertain },
   )
   return { ...found, truncated: found.truncated || isCut }
 }
@@ -153,7 +171,7 @@ export function findReferencesIndexed(
  * Reads the files until there are enough references: those of the user's own models first, and within a model one
  * group after the other, each in path order.
  */
-export function searchFiles(
+export function* searchFiles(
   workspace: WorkspaceIndex,
   groups: Iterable<string>[],
   word: string,
@@ -163,25 +181,25 @@ export function searchFiles(
     isCount,
     hasAllOwn,
     isExcluded = () => false,
-  }: { models: ModelOrder } & Pick<ReferenceOptions, 'isCount' | 'hasAllOwn' | 'isExcluded'>,
-): FoundReferences {
+    keep = (_file, read) => read(),
+    canBeCertain = () => true,
+  }: { models: ModelOrder } & Pick<
+    ReferenceOptions,
+    'isCount' | 'hasAllOwn' | 'isExcluded' | 'keep' | 'canBeCertain'
+  >,
+): Steps<FoundReferences> {
   const certain: Location[] = []
   const uncertain: Location[] = []
   let truncated = false
   for (const { file, rank } of inOrder(groups, rankOf)) {
     const limit = rank < ownRanks && hasAllOwn && !isCount ? MAX_OWN_REFERENCES : MAX_REFERENCES
+    yield
     truncated = certain.length + (isCount ? uncertain.length : 0) >= limit
     if (truncated) break
-    if (isExcluded(file)) continue
-    const text = readIndexedFile(workspace, file)
-    if (text === null) continue
-    const { uri } = locationOf(workspace, file, { line: 0, character: 0 }, 0)
-    const positionAt = createPositionFinder(text)
-    for (const { offset, length = word.length, isUncertain } of referencesIn({ uri, text }, file)) {
+    if ((uncertain.length > MAX_REFERENCES && !canBeCertain(file)) || isExcluded(file)) continue
+    for (const { start, length, isUncertain } of keep(file, () => readReferences(file))) {
       const list = isUncertain ? uncertain : certain
-      if (list.length > limit) continue
-      const { line, column } = positionAt(offset)
-      list.push(locationOf(workspace, file, { line: line - 1, character: column - 1 }, length))
+      if (list.length <= limit) list.push(locationOf(workspace, file, start, length))
     }
   }
   const all = [...certain, ...uncertain]
@@ -190,6 +208,20 @@ export function searchFiles(
       ? Math.max(MAX_REFERENCES, Math.min(certain.length, MAX_OWN_REFERENCES))
       : MAX_REFERENCES
   return { locations: all.slice(0, limit), truncated: truncated || all.length > limit }
+
+  function readReferences(file: string): FoundReference[] {
+    const text = readIndexedFile(workspace, file)
+    if (text === null) return []
+    const { uri } = locationOf(workspace, file, { line: 0, character: 0 }, 0)
+    const positionAt = createPositionFinder(text)
+    return Array.from(
+      referencesIn({ uri, text }, file),
+      ({ offset, length = word.length, isUncertain = false }) => {
+        const { line, column } = positionAt(offset)
+        return { start: { line: line - 1, character: column - 1 }, length, isUncertain }
+      },
+    )
+  }
 }
 
 interface ModelOrder {
@@ -253,7 +285,7 @@ export function findElementReferences(
   workspace: WorkspaceIndex,
   word: string,
   near: string,
-): FoundReferences {
+): Steps<FoundReferences> {
   const names = new Set(findElements(workspace.index, word).map(({ name }) => name))
   if (names.size === 0) return findReferencesIndexed(workspace, word, { near })
   const isReference = (use: WordUse, text: string) => {
@@ -291,7 +323,7 @@ export function findEnumValueReferences(
   workspace: WorkspaceIndex,
   { enumName, value }: EnumValue,
   near: string,
-): FoundReferences {
+): Steps<FoundReferences> {
   const declaring = ownersNamed(workspace, enumName, ['AxEnum']).map((element) => element.file_path)
   const namesValue = ({ token }: WordInCode) => {
     const separator = token.previousToken
@@ -319,6 +351,8 @@ export interface MethodOptions extends Pick<ReferenceOptions, 'near' | 'isCount'
   declaredIn?: string | null
 }
 
+const keepMethodReferences = createFileResults<FoundReference>()
+
 /** Which declarations of the method to include with its callers. */
 type Declarations = 'none' | 'overriding' | 'all'
 
@@ -331,7 +365,7 @@ export function findMethodReferences(
   name: string,
   { owner, declaredIn, ...options }: MethodOptions,
   declarations: Declarations,
-): FoundReferences {
+): Steps<FoundReferences> {
   const declaring = uniqueByName([declaredIn ?? [], owner ?? []].flat(), (type) => type)
   const type = declaring.length > 0 ? createDeclaringType(workspace, declaring, name) : null
   if (type && isSameName(name, 'new')) return findConstructorCalls(workspace, type, options)
@@ -365,12 +399,26 @@ export function findMethodReferences(
     if (isMethodName(use.token)) return hasWantedDeclaration(file) ? 'certain' : 'none'
     return canName('method', use.token) ? relationOf(use) : 'none'
   }
+  const files = [
+    ...filesBindingMethod(workspace.index, name, declaredIn ?? null),
+    ...declaringFiles,
+    ...heirs,
+  ]
+  const canBeCertain = type?.isForm ? createFormFilter(workspace, type, name, files) : () => true
+  const keep = keepMethodReferences(workspace)
+  /** The uncertain references are the same for all forms. */
+  const searchIn = (file: string) => {
+    const wanted = hasWantedDeclaration(file) ? declarations : ''
+    return [name, wanted, ...(canBeCertain(file) ? declaring : ['form'])].join(' ').toLowerCase()
+  }
   return findReferencesIndexed(workspace, name, {
     ...options,
     hasAllOwn: type !== null,
     // The calls of a static method have the type anyway.
     types: type && !type.isStatic ? uniqueByName([...callable, ...type.bases], (name) => name) : [],
-    files: [...filesBindingMethod(workspace.index, name, declaredIn ?? null), ...declaringFiles, ...heirs],
+    files,
+    canBeCertain,
+    keep: (file, read) => keep(searchIn(file), file, read),
     findCandidates: ({ types: words, models }, cap) =>
       candidateFilesForMethod(workspace.index, name, cap, {
         words,
@@ -387,6 +435,27 @@ export function findMethodReferences(
       if (heirs.has(file)) yield* superCallsIn(document, name)
     },
   })
+}
+
+/**
+ * Returns a function that reports whether code in a file can surely call the method of the form: only if the file is
+ * that of the form or names it, since no variable has the type of a form.
+ */
+function createFormFilter(
+  workspace: WorkspaceIndex,
+  { files, own }: DeclaringType,
+  method: string,
+  binding: string[],
+): (file: string) => boolean {
+  const names = [...own].filter((name) => !OF_FORM.test(name))
+  let naming: Set<string> | 'too many' | undefined
+  return (file) => {
+    if (!naming) {
+      const found = candidateFilesForSourceWord(workspace.index, [names, method], MAX_OWN_FILES)
+      naming = found.length === MAX_OWN_FILES ? 'too many' : new Set([...found, ...files, ...binding])
+    }
+    return naming === 'too many' || naming.has(file) || openTextOf(workspace, file) !== undefined
+  }
 }
 
 /** Yields each `super()` in the methods with that name. */
@@ -425,17 +494,19 @@ function findConstructorCalls(
   workspace: WorkspaceIndex,
   type: DeclaringType,
   options: Pick<ReferenceOptions, 'near' | 'isCount'>,
-): FoundReferences {
+): Steps<FoundReferences> {
   const heirs = type.heirs()
   const overriding = new Set(heirs.flatMap(({ declares, file_path }) => (declares ? file_path : [])))
   // A class without a constructor of its own has that of its base class.
   const inheriting = heirs.flatMap(({ declares, name }) => (declares ? [] : name))
   const classes = uniqueByName([...type.names, ...inheriting], (name) => name)
   const created = new Set(classes.map((name) => name.toLowerCase()))
+  const keep = keepMethodReferences(workspace)
   return findReferencesIndexed(workspace, 'new', {
     ...options,
     hasAllOwn: true,
     files: [...overriding],
+    keep: (file, read) => keep(['new', ...type.own].join(' '), file, read),
     findCandidates: ({ models }, cap) => candidateFilesForConstructor(workspace.index, classes, cap, models),
     *referencesIn(document, file) {
       for (const use of wordUsesIn(document, 'new')) {
@@ -454,7 +525,7 @@ export function findFieldReferences(
   workspace: WorkspaceIndex,
   { table, name }: TableField,
   near?: string,
-): FoundReferences {
+): Steps<FoundReferences> {
   const { index } = workspace
   const type = createDeclaringType(workspace, [table], null)
   const relationOf = createMemberMatcher(workspace, type)

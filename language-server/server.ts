@@ -1,19 +1,21 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import { canonicalFileUriKey, canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { IndexCancelledError } from '@tarn-forge/metadata-index'
+import type { Steps } from '@tarn-forge/metadata-index/steps'
 import type { XppTree } from '@tarn-forge/xpp-parser'
 import {
+  type CancellationToken,
   type ClientCapabilities,
-  type CodeLens,
   CodeLensRefreshRequest,
   type Connection,
   type Diagnostic,
   DidChangeWatchedFilesNotification,
   type InitializeParams,
   type Location,
+  LSPErrorCodes,
+  ResponseError,
   type ServerCapabilities,
   type TextDocumentPositionParams,
   TextDocumentSyncKind,
@@ -37,8 +39,9 @@ import { findInMarkup } from './markup-definition'
 import { markupFindings } from './markup-findings'
 import { findReferencesInCode, findReferencesInMarkup } from './name-references'
 import { createParsedDocuments, isXppDocument } from './parsed-documents'
-import { isPrescribedMethod } from './prescribed-methods'
+import { createPrescribedMethods } from './prescribed-methods'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
+import { runInSteps } from './run-in-steps'
 import {
   diagnosticsFromVirtual,
   extraMethodsIn,
@@ -47,18 +50,25 @@ import {
   type VirtualXppDocument,
 } from './virtual-document'
 import { wordAt } from './words'
-import { isLargeFolder, openWorkspace, openWorkspaceDb, type WorkspaceIndex } from './workspace'
+import {
+  type DocumentText,
+  isLargeFolder,
+  openWorkspace,
+  openWorkspaceDb,
+  type WorkspaceIndex,
+} from './workspace'
 import { workspaceSymbols } from './workspace-symbols'
 
 /**
  * Registers the protocol handlers. Each one runs synchronously to completion, so no request sees an index while it
- * is being replaced.
+ * is being replaced. Only searches for references let others pass, and start again with the new index.
  */
 export function startServer(connection: Connection): void {
   const parser = tryCreateXppParser()
   const languageFeatures = parser ? 'full' : 'degraded-no-binding'
   const documents = new TextDocuments(TextDocument)
-  const openDocuments = new Map<string, TextDocument>()
+  const openDocuments = new Map<string, DocumentText>()
+  const texts = new WeakMap<TextDocument, DocumentText>()
   let ignored = new Set<string>()
   let workspace: WorkspaceIndex | null = null
   const parsed = createParsedDocuments(parser, (declaration, code) =>
@@ -177,16 +187,31 @@ export function startServer(connection: Connection): void {
   /** Makes the text of an open document count instead of its file. */
   function useText(document: TextDocument) {
     const key = canonicalFileUriKey(document.uri)
-    if (!ignored.has(key)) openDocuments.set(key, document)
+    if (!ignored.has(key)) openDocuments.set(key, textOf(document))
   }
 
-  const isPrescribed: IsPrescribed = (method, type) =>
-    withFallback('naming rules', undefined, () => isPrescribedMethod(workspace, type, method))
+  /** Returns the same object until the text changes. Unlike the document, it doesn't follow later changes. */
+  function textOf(document: TextDocument): DocumentText {
+    const text = document.getText()
+    let known = texts.get(document)
+    if (known?.getText() !== text) texts.set(document, (known = { getText: () => text }))
+    return known
+  }
+
+  function createNamingRules(): IsPrescribed {
+    let isPrescribed: IsPrescribed | undefined
+    return (method, type) =>
+      withFallback('naming rules', undefined, () => {
+        isPrescribed ??= createPrescribedMethods(workspace)
+        return isPrescribed(method, type)
+      })
+  }
 
   documents.onDidChangeContent(({ document }) => {
     const { uri, version } = document
     useText(document)
     const xml = isXppDocument(uri) ? '' : document.getText()
+    const isPrescribed = createNamingRules()
     void connection.sendDiagnostics({
       uri,
       version,
@@ -246,29 +271,55 @@ export function startServer(connection: Connection): void {
     }),
   )
 
-  connection.onReferences((params) =>
-    withFallback('references', null, () => {
-      if (!workspace) {
-        log('references unavailable: no workspace index attached')
+  connection.onReferences(async (params, token) => {
+    if (!workspace) {
+      log('references unavailable: no workspace index attached')
+      return null
+    }
+    const markup = markupAt(params)
+    const word = wordAtPosition(params)
+    if (!markup || !word) return null
+    if (!workspace.complete)
+      connection.window.showWarningMessage(
+        'The metadata is still being indexed, so references may be missing',
+      )
+    const code = codeAtCursor(params)
+    const found = await search('references', token, (index) =>
+      code
+        ? findReferencesInCode(parser!, code, index)
+        : findReferencesInMarkup(parser, markup.document, markup.offset, index),
+    )
+    if (token.isCancellationRequested)
+      return new ResponseError(LSPErrorCodes.RequestCancelled, 'The search for references was cancelled')
+    if (found?.truncated) {
+      log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
+    }
+    return found && nullIfEmpty(found.locations)
+  })
+
+  /**
+   * Runs a search, between whose steps other requests are handled. It sees the documents as they were when it began.
+   * Returns null if it fails or is cancelled.
+   */
+  async function search<T>(
+    feature: string,
+    token: CancellationToken,
+    start: (index: WorkspaceIndex) => Steps<T>,
+  ): Promise<T | null> {
+    while (workspace && !token.isCancellationRequested) {
+      const searched = workspace
+      const isReplaced = () => workspace !== searched
+      try {
+        const steps = start({ ...searched, openDocuments: new Map(openDocuments) })
+        const result = await runInSteps(steps, () => isReplaced() || token.isCancellationRequested)
+        if (result !== undefined) return result
+      } catch (error) {
+        connection.console.warn(`[xpp-ls] ${feature} failed: ${error}`)
         return null
       }
-      const markup = markupAt(params)
-      const word = wordAtPosition(params)
-      if (!markup || !word) return null
-      if (!workspace.complete)
-        connection.window.showWarningMessage(
-          'The metadata is still being indexed, so references may be missing',
-        )
-      const code = codeAtCursor(params)
-      const { locations, truncated } = code
-        ? findReferencesInCode(parser!, code, workspace)
-        : findReferencesInMarkup(parser, markup.document, markup.offset, workspace)
-      if (truncated) {
-        log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
-      }
-      return nullIfEmpty(locations)
-    }),
-  )
+    }
+    return null
+  }
 
   connection.onWorkspaceSymbol(({ query }) =>
     withFallback('workspace symbols', [], () => (workspace ? workspaceSymbols(workspace, query) : [])),
@@ -285,23 +336,17 @@ export function startServer(connection: Connection): void {
     }),
   )
 
-  // An editor resolves all visible lenses at once. Yield between them, so that other requests, such as completion,
-  // do not have to wait for every count.
+  // An editor resolves all visible lenses at once. Count one after the other, so that other requests don't have to wait
+  // for all of them.
   const enqueueLens = createTaskQueue()
   connection.onCodeLensResolve((lens, token) =>
     enqueueLens(async () => {
-      await delay(1)
-      return token.isCancellationRequested ? lens : resolveLens(lens)
-    }),
-  )
-
-  function resolveLens(lens: CodeLens): CodeLens {
-    return withFallback('codeLens/resolve', lens, () => {
       const data = lens.data as CodeLensData | undefined // Set by this server in `emitLenses`.
       if (data?.kind !== 'references' && data?.kind !== 'runTest') return lens
-      return { ...lens, command: resolveCodeLensCommand(workspace, data) }
-    })
-  }
+      const command = await search('codeLens/resolve', token, (index) => resolveCodeLensCommand(index, data))
+      return command ? { ...lens, command } : lens
+    }),
+  )
 
   /** Analyzes the tree of an X++ document or the regions of an AxClass document. Returns null for others. */
   function analyzeDocument<T>(

@@ -6,6 +6,8 @@ import {
   findElements,
 } from '@tarn-forge/metadata-index'
 import { type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
+import type { Steps } from '@tarn-forge/metadata-index/steps'
+import type { Location } from 'vscode-languageserver/node'
 import type { XppParser } from './analyze'
 import { type CodePosition, codePositionsIn, enclosingMethod, locationInDocument } from './code-position'
 import { extendedElementIn, isSameName } from './members'
@@ -32,21 +34,28 @@ export function findVariableReferences(
   parser: XppParser,
   code: CodePosition,
   workspace: WorkspaceIndex | null,
-  { name, declaration: found, resolver }: ResolvedName,
-): FoundReferences | null {
+  resolved: ResolvedName,
+): Steps<FoundReferences> | null {
+  const { name, declaration: found } = resolved
   if (!found || name === '') return null
-  if (found.kind === 'local') {
-    const method = enclosingMethod(code.tree, code.offset) ?? code.tree.root
-    const uses = [...wordOffsets(method.text, name)]
-      .map((offset) => offset + method.startOffset)
-      .filter((offset) => resolver.declarationsAt(offset)?.[0]?.localOffset === found.localOffset)
-    const locations = uses.map((startOffset) =>
-      locationInDocument(code, code, { startOffset, endOffset: startOffset + name.length }),
-    )
-    return { locations, truncated: false }
-  }
+  if (found.kind === 'local') return findLocalVariable(code, resolved)
   if (!found.owner || !(isClassField(found) || isFormPart(found))) return null
   return findClassField(parser, code, workspace, { ...found, owner: found.owner, name })
+}
+
+function* findLocalVariable(
+  code: CodePosition,
+  { name, declaration, resolver }: ResolvedName,
+): Steps<FoundReferences> {
+  const method = enclosingMethod(code.tree, code.offset) ?? code.tree.root
+  const locations: Location[] = []
+  for (const offset of wordOffsets(method.text, name)) {
+    yield
+    const startOffset = offset + method.startOffset
+    if (resolver.declarationsAt(startOffset)?.[0]?.localOffset !== declaration?.localOffset) continue
+    locations.push(locationInDocument(code, code, { startOffset, endOffset: startOffset + name.length }))
+  }
+  return { locations, truncated: false }
 }
 
 /**
@@ -58,7 +67,7 @@ export function findPartReferences(
   document: CodePosition['document'],
   workspace: WorkspaceIndex,
   { name, type }: ElementPart,
-): FoundReferences {
+): Steps<FoundReferences> {
   const owner = readElement(document.text)?.name.replace(/\..*/, '') ?? ''
   const part = { owner, name, kind: 'part', partType: type } as const
   if (parser && isFormPart(part)) return findClassField(parser, { document }, workspace, part)
@@ -91,12 +100,12 @@ interface ClassField extends Pick<NameDeclaration, 'kind' | 'partType' | 'isPubl
 }
 
 /** Finds the field in its class, in the subclasses and in the extensions, and elsewhere if other code can name it. */
-function findClassField(
+function* findClassField(
   parser: XppParser,
   { document }: Pick<CodePosition, 'document'>,
   workspace: WorkspaceIndex | null,
   field: ClassField,
-): FoundReferences {
+): Steps<FoundReferences> {
   const offsetsIn = (uri: string, text: string) =>
     [
       ...(isFormPart(field) ? partNamesInMarkup(text, field) : []),
@@ -105,7 +114,7 @@ function findClassField(
   const uriOf = (file: string) => locationOf(workspace!, file, { line: 0, character: 0 }, 0).uri
   const files = workspace ? filesWithField(workspace, field) : []
   const found = workspace
-    ? searchFiles(
+    ? yield* searchFiles(
         workspace,
         [files],
         field.name,
