@@ -27,7 +27,7 @@ function setUp(deps: Partial<SyncServiceDeps> = {}) {
     packageFolders: () => detectToolchain(tools).folders,
     profileKind: () => 'local-onebox',
     foreignFolder: async () => undefined,
-    records: createBuildRecords(tempFolder()),
+    records: { ...createBuildRecords(tempFolder()), hasBuilt: async () => true },
     missingChanges: { describe: async () => 'without the unbuilt changes in Other' },
     isElevated: async () => true,
     hasD365Tools,

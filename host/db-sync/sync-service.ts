@@ -5,6 +5,7 @@ import { framed } from '../build/build-output'
 import type { BuildRecords } from '../build/build-records'
 import type { MissingChanges } from '../build/missing-changes'
 import type { CompiledOutputUse } from '../build/use-compiled-output'
+import { watchOutput } from '../build/watch-output'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
 import { buildPartialSyncCommands, FULL_SYNC_COMMAND, spawnSyncCommand } from './sync-command'
@@ -21,7 +22,7 @@ export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations' 
   profileKind(): EnvironmentProfile['kind']
   /** Returns why the open metadata folder doesn't belong to the environment whose database is synchronized. */
   foreignFolder(): Promise<string | undefined>
-  records: Pick<BuildRecords, 'findOutdated'>
+  records: Pick<BuildRecords, 'findOutdated' | 'hasBuilt'>
   missingChanges: Pick<MissingChanges, 'describe'>
   isElevated(signal: AbortSignal): Promise<boolean>
   hasD365Tools(signal: AbortSignal): Promise<boolean>
@@ -117,6 +118,7 @@ async function syncCompiled(
   probeSignal: AbortSignal,
 ): Promise<SyncEnding> {
   const { scope, model, others = [], builtSince } = request
+  const requireUnchanged = await watchOutput(deps.records, deps.packageFolders(), [...others, model], signal)
   const refusal = await checkPrerequisites(request, deps, probeSignal)
   if (refusal && !probeSignal.aborted) return refused(refusal)
   if (signal.aborted) return CANCELLED_BEFORE_START
@@ -129,6 +131,7 @@ async function syncCompiled(
     const result = await spawnSyncCommand(command, deps.onOutput, signal)
     if (!result.ok) return unsuccessful(signal.aborted ? 'cancelled' : 'failed', result.reason)
   }
+  await requireUnchanged()
   const lacks = await missing
   if (lacks) deps.onOutput(`\n${framed(`warning: this sync is ${lacks}`)}\n`)
   const summary =

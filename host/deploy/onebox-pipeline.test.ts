@@ -18,7 +18,7 @@ test('the server is not restarted with what another build has left unfinished si
     findToolchain: () => detectToolchain({ root: tempFolder() }),
     build: async () => ({ ok: true }),
     sync: { run: async () => ({ ok: true }), whenIdle: async () => {}, cancel() {} },
-    records: { findOutdated: async () => 'its last build has not finished' },
+    records: { findOutdated: async () => 'its last build has not finished', hasBuilt: async () => true },
   })
   expect(await pipeline.run('Fleet')).toMatchObject({
     stage: 'failed',

@@ -1,4 +1,6 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { BuildRecords } from '../build/build-records'
+import { watchOutput } from '../build/watch-output'
 import type { SyncService } from '../db-sync/sync-service'
 import type { FindToolchain } from '../environment/toolchain'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
@@ -8,7 +10,7 @@ import { runTool } from './tool-runner'
 
 interface DeployPipelineDeps extends DeployContext {
   findToolchain: FindToolchain
-  records: Pick<BuildRecords, 'findOutdated'>
+  records: Pick<BuildRecords, 'findOutdated' | 'hasBuilt'>
   isElevated(signal: AbortSignal): Promise<boolean>
   sync: SyncService
   /** The environment's key in the ledger. */
@@ -50,10 +52,13 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
     }
 
     async function restart(signal: AbortSignal): Promise<PipelineStageResult> {
+      const requireUnchanged = await watchOutput(deps.records, folders, [module], signal)
       // Another build may have run since the sync, and have failed or been cancelled.
       const outdated = await deps.records.findOutdated({ folders, module, builtSince })
       if (outdated) return { ok: false, detail: outdated }
-      return runTool('iisreset', [], { signal, onOutput: deps.onOutput })
+      const result = await runTool('iisreset', [], { signal, onOutput: deps.onOutput })
+      if (result.ok) await requireUnchanged()
+      return result
     }
 
     return executor.run({
@@ -67,7 +72,7 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
           name: 'restart',
           // The server loads the compiled packages when it starts.
           compiledOutput: folders.compiled,
-          run: restart,
+          run: (signal) => restart(signal).catch((error) => ({ ok: false, detail: messageOf(error) })),
         },
       ],
       onProgress: record,

@@ -7,6 +7,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import { type ModelDescriptor, parseModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { BuildRecords } from '../build/build-records'
+import { watchOutput } from '../build/watch-output'
 import { createRunFolder } from '../disk/run-folder'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
 import type { PackageRequest, PackageResult } from './channels'
@@ -25,7 +26,7 @@ import {
 export type PackageSource = Pick<ToolchainInfo, 'folders' | 'packageTemplatePath'>
 
 export interface PackageOptions {
-  records: Pick<BuildRecords, 'findOutdated'>
+  records: Pick<BuildRecords, 'findOutdated' | 'hasBuilt'>
   /** When the build began that the package belongs to, as a `Date.now()` value. */
   builtSince?: number
   onProgress?(message: string): void
@@ -51,12 +52,14 @@ export async function createDeployablePackage(
   const entries = await withStagingFolder(warnings, async (staging) => {
     const serviceFolder = await cloneTemplate(template, staging, warnings)
     const descriptors: (ModelDescriptor | null)[] = []
+    const requireUnchanged = await watchOutput(options.records, folders, models, options.signal)
     for (const model of models) {
       const target = join(serviceFolder, 'Packages', model)
       const files = await stagePayload(folders, model, target, options)
       descriptors.push(await stageDescriptor(folders.sources, model, target, warnings))
       options.onProgress?.(`model ${model}: ${files} payload files + descriptor`)
     }
+    await requireUnchanged()
     await stageManifest(staging, request, descriptors, template, options.signal)
     options.onProgress?.(`authored ${MANIFEST_FILE} (fresh GUID, Type=ApplicationPackage)`)
 

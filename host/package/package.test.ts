@@ -39,7 +39,7 @@ function setUp() {
   })
   utimesSync(join(root, 'Stale/bin/Stale.dll'), 1, 1)
   const host = testHost()
-  const records = createBuildRecords(tempFolder())
+  const records = { ...createBuildRecords(tempFolder()), hasBuilt: async () => true }
   const temp = tempFolder()
   for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, temp)
   vi.stubEnv('XPP_PACKAGE_TEMPLATE', PACKAGE_TEMPLATE)
