@@ -1,7 +1,7 @@
 /**
  * A query in the filter language: space-separated filters that must all match. Text without a prefix is a name
  * filter. Commas separate alternatives, except in `property:`, where all must match. Values with spaces are
- * enclosed in double quotes.
+ * enclosed in double quotes. A filter without a value takes the next word.
  */
 export interface MetadataQuery {
   /** Each a list of alternatives. */
@@ -16,8 +16,10 @@ export interface MetadataQuery {
 /** One filter: it ends at whitespace outside quotes. An unclosed quote extends to the end of the query. */
 const WORD = /(?:"[^"]*(?:"|$)|[^\s"])+/g
 /** Quoted code may itself contain quotes: it ends at the one before the next filter or the end of the query. */
-const QUOTED_CODE = /(?<!\S)code:"([\s\S]*?)"(?=\s+(?:name|type|model|property|code):|\s*$)/gi
+const QUOTED_CODE = /(?<!\S)code:\s*"([\s\S]*?)"(?=\s+(?:name|type|model|property|code):|\s*$)/gi
 const FILTER = /^(name|type|model|property|code):([\s\S]*)$/i
+/** The user may type a space after the colon. */
+const SPACE_AFTER_FILTER = /^(?:name|type|model|property|code):$/i
 
 export function parseQuery(text: string): MetadataQuery {
   const query: MetadataQuery = { names: [], types: [], models: [], properties: [], code: [] }
@@ -25,7 +27,7 @@ export function parseQuery(text: string): MetadataQuery {
     if (code.trim() !== '') query.code.push(code)
     return ' '
   })
-  for (const [word] of others.matchAll(WORD)) {
+  for (const word of joinValues(others.match(WORD) ?? [])) {
     const [, filter = 'name', value = word] = FILTER.exec(word) ?? []
     const isCode = filter.toLowerCase() === 'code'
     const values = isCode ? [value.replace(/^"/, '').trim()] : splitAtCommas(value).map(unquoted)
@@ -49,6 +51,14 @@ export function parseQuery(text: string): MetadataQuery {
     }
   }
   return query
+}
+
+function joinValues(words: string[]): string[] {
+  return words.flatMap((word, at) => {
+    const previous = words[at - 1] ?? ''
+    if (SPACE_AFTER_FILTER.test(previous) && !FILTER.test(word)) return [previous + word]
+    return SPACE_AFTER_FILTER.test(word) ? [] : [word]
+  })
 }
 
 function parseProperty(text: string): MetadataQuery['properties'][number] {

@@ -102,6 +102,7 @@ test.each<[string, string[]]>([
   ['VendTable insert', ['Table VendTable › doInsert']],
   ['type:menuitem cust', ['MenuItemDisplay CustAll', 'MenuItemDisplay CustTable']],
   ['type:nothing', []],
+  ['name: custtable type: AxTable model: type:table', ['Table CustTable']],
   ['model:"application suite" type:enum', ['Enum Status']],
   ['model:Other type:enum', []],
   ['property:TableGroup=Main', ['Table CustTable', 'Table VendTable']],
