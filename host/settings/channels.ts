@@ -34,6 +34,8 @@ export interface SettingsSchemaEntry {
 export interface WriteOnlyKeyState {
   configured: boolean
   source: 'env' | 'settings' | null
+  /** Set if the value is lost when the application exits, for lack of a protected store. */
+  lastsForRunOnly?: true
 }
 
 interface UnknownSettingEntry {

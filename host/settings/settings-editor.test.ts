@@ -5,13 +5,13 @@ import { findSettingSchema, validateSettingValue } from './schema'
 import { createSettingsEditor } from './settings-editor'
 import { sanitizeUdeOptions } from './ude-options'
 
-function setUp(stored: SettingsEnvelope, environment = {}) {
+function setUp(stored: SettingsEnvelope, environment = {}, lastsForRunOnly = false) {
   const file = {
     path: '/data/settings.json',
     load: () => ({ ...stored }),
     update: <T>(change: (settings: SettingsEnvelope) => T) => change(stored),
   }
-  return createSettingsEditor(file, environment)
+  return createSettingsEditor(file, environment, { lastsForRunOnly })
 }
 
 test('a snapshot shows what is stored, never a secret', () => {
@@ -38,6 +38,7 @@ test('a snapshot shows what is stored, never a secret', () => {
   expect(snapshot.schema).toHaveLength(17)
   expect(JSON.stringify(snapshot)).not.toContain('sk-1')
   expect(setUp(stored, { RUD_URIV_UZA_ZER: 'sk-2' }).get().writeOnly.kimiApiKey?.source).toBe('env')
+  expect(setUp(stored, {}, true).get().writeOnly.kimiApiKey).toMatchObject({ lastsForRunOnly: true })
   expect(setUp({}).get().writeOnly.kimiApiKey).toEqual({ configured: false, source: null })
 })
 
@@ -63,6 +64,7 @@ test.each<[string, unknown, string]>([
   ['kimiApiKey', 7, '"kimiApiKey" expects a string (the new value)'],
   ['colorTheme', 'blue', '"colorTheme" must be one of "dark", "light", got "blue"'],
   ['colorTheme', 7, '"colorTheme" expects one of its declared options'],
+  ['aosBaseUrl', 'devvm.example.com', '"aosBaseUrl" must be an https:// URL, got "devvm.example.com"'],
   ['setup', { at: new Date() }, '"setup" expects a JSON-serializable value (plain objects/arrays/scalars)'],
   ['environmentProfiles', {}, '"environmentProfiles" expects an array of profile objects'],
   [

@@ -1,6 +1,8 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { isWholePath, needsWholePath, unquoted } from '@tarn-forge/common/typed-path'
+import { isHttpsUrl } from '@tarn-forge/environment/validation'
 import { environmentProfiles } from '../environment/stored-entries'
+import type { ProtectedStore } from '../shell/desktop-shell'
 import type { SettingsEditorSnapshot, SettingsSchemaEntry, WriteOnlyKeyState } from './channels'
 import { type SettingsEnvelope, textSetting } from './envelope'
 import { findSettingSchema, SETTINGS_CATEGORIES, SETTINGS_SCHEMA, validateSettingValue } from './schema'
@@ -22,6 +24,7 @@ const PREVIEW_LENGTH = 120
 export function createSettingsEditor(
   file: Pick<SettingsFile, 'path' | 'load' | 'update'>,
   environment: Readonly<Record<string, string | undefined>> = process.env,
+  { lastsForRunOnly }: Pick<ProtectedStore, 'lastsForRunOnly'> = { lastsForRunOnly: false },
 ): SettingsEditor {
   function get(): SettingsEditorSnapshot {
     const settings = file.load()
@@ -46,7 +49,8 @@ export function createSettingsEditor(
   function stateOf(key: string, settings: SettingsEnvelope): WriteOnlyKeyState {
     const variable = SECRET_VARIABLES[key]
     if (variable && environment[variable]) return { configured: true, source: 'env' }
-    if (textSetting(settings, key)) return { configured: true, source: 'settings' }
+    if (textSetting(settings, key))
+      return { configured: true, source: 'settings', ...(lastsForRunOnly && { lastsForRunOnly }) }
     return { configured: false, source: null }
   }
 
@@ -87,6 +91,8 @@ function validationError(
   if (refusal) return refusal
   if (FOLDER_KEYS.includes(entry.key) && !isWholePath(String(value)))
     return `"${entry.key}": ${needsWholePath(String(value))}`
+  if (entry.key === 'aosBaseUrl' && !isHttpsUrl(String(value)))
+    return `"${entry.key}" must be an https:// URL, got ${JSON.stringify(value)}`
   if (entry.key === environmentProfiles.activeKey)
     return environmentProfiles.findUnknownActive({ ...settings, [entry.key]: value })
   if (entry.key !== environmentProfiles.entriesKey) return undefined

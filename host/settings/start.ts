@@ -17,9 +17,10 @@ const OWN_WRITE_IGNORE_MS = 400
 export function startSettingsService({
   router,
   settings,
+  shell,
   status,
-}: Pick<HostContext, 'router' | 'settings' | 'status'>): string | undefined {
-  const editor = createSettingsEditor(settings)
+}: Pick<HostContext, 'router' | 'settings' | 'shell' | 'status'>): string | undefined {
+  const editor = createSettingsEditor(settings, process.env, shell.secrets)
   let ownWrite: { snapshot: SettingsEditorSnapshot; until: number } | undefined
 
   const logIssue = ({ kind, message }: SettingsLoadIssue) =>

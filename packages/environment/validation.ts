@@ -57,8 +57,12 @@ export function requireHttpsUrl(
 ): string {
   const value = requireNonEmptyString(fail, path, record, field)
   if (!URL.canParse(value)) fail(path, `field "${field}" is not a valid URL: ${JSON.stringify(value)}`, field)
-  if (new URL(value).protocol === 'https:') return value
+  if (isHttpsUrl(value)) return value
   return fail(path, `field "${field}" must be an https:// URL, got ${JSON.stringify(value)}`, field)
+}
+
+export function isHttpsUrl(text: string): boolean {
+  return URL.canParse(text) && new URL(text).protocol === 'https:'
 }
 
 export function rejectUnknownKeys(

@@ -106,6 +106,7 @@ function showSecretSource(input: HTMLInputElement, { writeOnly }: SettingsRow) {
   input.disabled = isFromEnvironment
   input.title = isFromEnvironment ? 'The environment variable wins; unset it to use a stored key.' : ''
   if (isFromEnvironment) input.placeholder = 'configured via the RUD_URIV_UZA_ZER environment variable'
+  else if (writeOnly?.lastsForRunOnly) input.placeholder = '•••••••• (kept until Tarnforge exits)'
   else if (writeOnly?.configured) input.placeholder = '•••••••• (configured and stored)'
   else input.placeholder = 'not configured'
 }
