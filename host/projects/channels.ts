@@ -71,6 +71,8 @@ export interface ProjectsState {
   active: ActiveProjectDetail | null
   /** The stored path of the active project, if its file can't be read. */
   activeMissing?: string
+  /** Set if the workspace has too many folders to search them all for projects. */
+  isCutOff?: boolean
 }
 
 export interface ProjectModelList {

@@ -36,7 +36,7 @@ export function createProject(deps: ProjectServiceDeps, request: ProjectCreateRe
 export async function proposeLocation({ workspaceRoot, aotRoot }: ProjectServiceDeps): Promise<string> {
   const root = workspaceRoot()
   if (root !== null) {
-    const isProjectFolder = (await scanProjectFiles(root)).some(
+    const isProjectFolder = (await scanProjectFiles(root)).files.some(
       (path) => basename(path) === relativeProjectPath(root, path),
     )
     const location = isProjectFolder ? dirname(root) : root
@@ -104,7 +104,7 @@ function projectPathIn(location: string, name: string): string {
 
 /** Returns the trimmed name. Throws if it is invalid or a project of the workspace has it. */
 async function requireNewName(root: string | null, name: string): Promise<string> {
-  const files = root === null ? [] : await scanProjectFiles(root)
+  const files = root === null ? [] : (await scanProjectFiles(root)).files
   const problem = validateProjectName(name, files.map(projectNameOfFile))
   if (problem) throw new Error(problem)
   return name.trim()

@@ -13,26 +13,51 @@ export const NO_WORKSPACE = 'no workspace folder is open'
 const MAX_DEPTH = 3
 /** Bounds the search below the direct subfolders, in a workspace that holds more than projects. */
 const MAX_DEEPER_FOLDERS = 1000
+/** How many folders of each direct subfolder are listed before it is the next one's turn. */
+const FOLDERS_PER_TURN = 20
 
-/** Returns the sorted absolute paths of the project files in the workspace folder and up to three folders below it. */
-export async function scanProjectFiles(root: string): Promise<string[]> {
+interface Folder {
+  path: string
+  /** 0 for the workspace folder. */
+  depth: number
+}
+
+interface FoundProjects {
+  /** Sorted absolute paths. */
+  files: string[]
+  /** Whether the workspace has too many folders to search them all. */
+  isCutOff: boolean
+}
+
+/** Finds the project files in the workspace folder and up to three folders below it. */
+export async function scanProjectFiles(root: string): Promise<FoundProjects> {
   const files: string[] = []
-  let folders = [root]
-  let deeperFolders = 0
-  for (let depth = 0; folders.length > 0; depth++) {
-    const listings = await Promise.all(
-      folders.map(async (folder) => ({ folder, entries: await listOrEmpty(folder) })),
-    )
-    files.push(...listings.flatMap(({ folder, entries }) => projectFilesAmong(folder, entries)))
-    if (depth === MAX_DEPTH) break
-    folders = listings.flatMap(({ folder, entries }) =>
-      depth > 0 && holdsMetadata(entries) ? [] : subfoldersAmong(folder, entries),
-    )
-    if (depth === 0) continue
-    folders = folders.slice(0, MAX_DEEPER_FOLDERS - deeperFolders)
-    deeperFolders += folders.length
+  /** Returns the subfolders to search next. */
+  async function search({ path, depth }: Folder): Promise<Folder[]> {
+    const entries = await listOrEmpty(path)
+    files.push(...projectFilesAmong(path, entries))
+    if (depth === MAX_DEPTH || (depth > 0 && holdsMetadata(entries))) return []
+    return subfoldersAmong(path, entries).map((subfolder) => ({ path: subfolder, depth: depth + 1 }))
   }
-  return files.sort(compareProjectNames)
+  const searchAll = async (folders: Folder[]) => (await Promise.all(folders.map(search))).flat()
+
+  const topFolders = await search({ path: root, depth: 0 })
+  // They share the limit, so that one with thousands of subfolders doesn't hide the projects in the others.
+  let branches = await Promise.all(topFolders.map(search))
+  let remaining = MAX_DEEPER_FOLDERS
+  for (;;) {
+    branches = branches.filter((folders) => folders.length > 0)
+    if (branches.length === 0 || remaining === 0) break
+    const turn = Math.max(1, Math.min(FOLDERS_PER_TURN, Math.floor(remaining / branches.length)))
+    branches = await Promise.all(
+      branches.map(async (folders) => {
+        const next = folders.slice(0, Math.min(turn, remaining))
+        remaining -= next.length
+        return [...folders.slice(next.length), ...(await searchAll(next))]
+      }),
+    )
+  }
+  return { files: files.sort(compareProjectNames), isCutOff: branches.length > 0 }
 }
 
 export function isProjectFile(path: string): boolean {

@@ -21,8 +21,9 @@ export async function getState(deps: ProjectServiceDeps): Promise<ProjectsState>
   if (workspaceRoot === null) return { ok: true, workspaceRoot, projects: [], active: null }
 
   const stored = deps.getActiveProjectSetting()
-  const projects = await discoverProjects(workspaceRoot, deps.runTextTask)
+  const { projects, isCutOff } = await discoverProjects(workspaceRoot, deps.runTextTask)
   const state: ProjectsState = { ok: true, workspaceRoot, projects: projects.map(summarize), active: null }
+  if (isCutOff) state.isCutOff = true
   if (stored === null) return state
 
   const discovered = projects.find(({ relPath }) => sameName(relPath, stored))

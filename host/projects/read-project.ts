@@ -12,15 +12,19 @@ export interface ProjectFile {
   data: ProjectData
 }
 
-/** Returns the readable projects of the workspace folder. */
-export async function discoverProjects(root: string, runTextTask: RunTextTask): Promise<ProjectFile[]> {
+/** Returns the readable projects of the workspace folder, and whether it has too many folders to find them all. */
+export async function discoverProjects(
+  root: string,
+  runTextTask: RunTextTask,
+): Promise<{ projects: ProjectFile[]; isCutOff: boolean }> {
   const projects: ProjectFile[] = []
-  for (const absPath of await scanProjectFiles(root)) {
+  const { files, isCutOff } = await scanProjectFiles(root)
+  for (const absPath of files) {
     const project = await readProject(root, absPath, runTextTask)
     if (project) projects.push(project)
     await setImmediate()
   }
-  return projects
+  return { projects, isCutOff }
 }
 
 /** Returns null if the file can't be read. Any readable file parses as a project. */

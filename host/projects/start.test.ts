@@ -1,4 +1,12 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -94,6 +102,14 @@ test('projects are discovered as deep as Visual Studio puts them, and a deeper o
   expect(await getActiveProjectContext()).toBeNull()
   await call('setActive', 5)
   expect(await state()).not.toHaveProperty('activeMissing')
+})
+
+test('a folder with too many subfolders does not hide the projects in others', async () => {
+  const { state, root } = await setUp({ files: { 'Work/Solution/Far/Far.rnrproj': BARE_PROJECT } })
+  expect(await state()).not.toHaveProperty('isCutOff')
+  for (let n = 0; n < 1100; n++) mkdirSync(join(root, 'Archive', String(n)), { recursive: true })
+  const { projects, isCutOff } = await state()
+  expect([projects.map(({ name }) => name), isCutOff]).toEqual([['Far', 'Zoo'], true])
 })
 
 test('overlapping requests for the state share a read that begins after them', async () => {

@@ -1,5 +1,6 @@
 import './projects-view.css'
 import { createLatest } from '@tarn-forge/common/latest'
+import { sameName } from '@tarn-forge/common/model-rules'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { ActiveProjectDetail, ProjectsState } from '../../host/projects/channels'
 import { bridge } from '../bridge'
@@ -7,6 +8,7 @@ import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import { pathToFileUri } from '../editor/file-uri'
+import { distinguishingFolder } from '../editor/uri-label'
 import type { UnsavedWork } from '../files/saving'
 import type { View } from '../layout/view'
 import { openOnChoosingKey, selectInput, setOptions } from '../widgets/fields'
@@ -201,16 +203,31 @@ function pickerOptions(projects: ProjectsState['projects']) {
     { value: '', label: projects.length === 0 ? '(no projects)' : '(no active project)' },
     ...projects.map(({ name, relPath, model, elementCount }) => ({
       value: relPath,
-      label: `${name} — ${model || 'no model'} (${elementCount})`,
+      label: `${labelOf(name, relPath, projects)} — ${model || 'no model'} (${elementCount})`,
     })),
   ]
 }
 
-function emptyMessage({ workspaceRoot, projects }: ProjectsState): [message: string, hint: string] {
+/** Adds the folder to names that several projects have. */
+function labelOf(name: string, relPath: string, projects: ProjectsState['projects']): string {
+  const others = projects.filter((other) => sameName(other.name, name) && other.relPath !== relPath)
+  const folder = distinguishingFolder(
+    relPath,
+    others.map((other) => other.relPath),
+  )
+  return folder ? `${name} (${folder})` : name
+}
+
+function emptyMessage({ workspaceRoot, projects, isCutOff }: ProjectsState): [message: string, hint: string] {
   if (!workspaceRoot)
     return [
       'No workspace folder is open.',
       'Projects live in the workspace — open one via File → Open Folder…',
+    ]
+  if (projects.length === 0 && isCutOff)
+    return [
+      'No .rnrproj projects found: the workspace has too many folders to search them all.',
+      'Open… finds a project by its file.',
     ]
   if (projects.length === 0)
     return ['No .rnrproj projects in this workspace.', 'New Project… creates one bound to a D365 model.']

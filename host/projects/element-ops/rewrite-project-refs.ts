@@ -47,7 +47,7 @@ export async function prepareProjectRewrites(
   newName: string | null,
 ): Promise<() => Promise<ProjectRewritePlan>> {
   const root = deps.workspaceRoot()
-  const paths = root ? await scanProjectFiles(root) : []
+  const paths = root ? (await scanProjectFiles(root)).files : []
   const active = deps.activeProjectPath()
   if (active && !paths.some((path) => sameName(path, active))) paths.push(active)
 
