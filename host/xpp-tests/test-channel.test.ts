@@ -11,7 +11,7 @@ test('picks the runner with the highest version', async () => {
     'SysTestConsole.18.exe.config',
   ]
   const root = tempFolder(Object.fromEntries(names.map((name) => [`bin/${name}`, ''])))
-  expect(await detectTestChannel(root)).toMatchObject({
+  expect(await detectTestChannel(root, root)).toMatchObject({
     exePath: join(root, 'bin', 'systestconsole.17.0.EXE'),
     version: '17.0',
     valueTupleAssemblyPresent: false,
@@ -22,8 +22,9 @@ test('reports vstest.console when there is no runner', async () => {
   const vstest =
     'Microsoft Visual Studio/2022/Pro/Common7/IDE/CommonExtensions/Microsoft/TestWindow/vstest.console.exe'
   const folder = tempFolder({ [vstest]: '' })
-  expect(await detectTestChannel(folder, { ProgramFiles: folder })).toMatchObject({
+  expect(await detectTestChannel(folder, 'C:/Sources', { ProgramFiles: folder })).toMatchObject({
     kind: 'none',
+    reason: expect.stringContaining(`not found under ${join(folder, 'bin')} —`),
     vstestConsolePath: join(folder, vstest),
   })
 })

@@ -18,12 +18,19 @@ export type TestChannel = SysTestConsole | { kind: 'none'; reason: string; vstes
 
 const RUNNER_NAME = /^SysTestConsole(?:\.([\d.]+))?\.exe$/i
 const VSTEST_IN_EDITION = 'Common7/IDE/CommonExtensions/Microsoft/TestWindow/vstest.console.exe'
-const NO_RUNNER =
-  "SysTestConsole.exe not found under the AOT root's bin folder — X++ tests only run on a D365 F&O onebox/dev VM"
 
-export async function detectTestChannel(packagesPath: string, env = process.env): Promise<TestChannel> {
-  const runner = await findSysTestConsole(join(packagesPath, 'bin'))
-  return runner ?? { kind: 'none', reason: NO_RUNNER, vstestConsolePath: await findVsTestConsole(env) }
+/** `packagesPath` is the folder with the tools, which can be another one than the metadata root. */
+export async function detectTestChannel(
+  packagesPath: string,
+  metadataRoot: string,
+  env = process.env,
+): Promise<TestChannel> {
+  const binDir = join(packagesPath, 'bin')
+  const runner = await findSysTestConsole(binDir)
+  if (runner) return runner
+  const searched = packagesPath === metadataRoot ? "the AOT root's bin folder" : binDir
+  const reason = `SysTestConsole.exe not found under ${searched} — X++ tests only run on a D365 F&O onebox/dev VM`
+  return { kind: 'none', reason, vstestConsolePath: await findVsTestConsole(env) }
 }
 
 /** Returns the runner with the highest version; any version is higher than none. */

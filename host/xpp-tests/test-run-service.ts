@@ -97,7 +97,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     logLine(`test run started: ${run.label}`)
     if (deps.profileKind() === 'ude') return endUnavailable(run, UDE_REASON)
 
-    const channel = await detectTestChannel(deps.root())
+    const channel = await detectTestChannel(deps.root(), deps.metadataRoot())
     if (run.handle.cancelled) return endCancelledBeforeStart(run)
     if (channel.kind === 'none') {
       const vstestNote = channel.vstestConsolePath
