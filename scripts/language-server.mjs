@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { removeLeftoverSync } from '../packages/common/remove-path.mjs'
-import { bundleForNode } from './bundle.mjs'
+import { ensurePackages } from './prepare.mjs'
 import { projectRoot } from './project.mjs'
 
 // PowerShell strips the "--" in "npm run … -- --stdio", so npm consumes the argument. Default to it.
@@ -11,6 +11,8 @@ if (process.argv.length === 2) process.argv.push('--stdio')
 // Standard output is reserved for protocol messages.
 console.log = console.error
 
+await ensurePackages()
+const { bundleForNode } = await import('./bundle.mjs')
 // Build into a folder per process, because editors may start several servers at once.
 const outDir = join(projectRoot, 'dist', 'language-server', String(process.pid))
 try {

@@ -9,10 +9,15 @@ import { projectRoot, withLock } from './project.mjs'
 
 /** Installs and builds what is missing or out of date. */
 export async function prepare(buildOptions = { ifStale: true }) {
-  if (!hasPackages()) await withLock('installing', installPackages)
+  await ensurePackages()
   const { build } = await import('./build.mjs')
   await build(buildOptions)
   await ensureBrowser()
+}
+
+/** Prints only to standard error: programs read the output of some commands. */
+export async function ensurePackages() {
+  if (!hasPackages()) await withLock('installing', installPackages)
 }
 
 const installMarker = join(projectRoot, 'node_modules', '.installed')
@@ -28,12 +33,12 @@ const lockFileHash = () =>
 
 async function installPackages() {
   if (hasPackages()) return // Another process installed them while this one waited for the lock.
-  console.log('Installing packages…')
+  console.error('Installing packages…')
   // Not `npm ci`: it empties node_modules first, which would break a running instance. The shell is needed because
   // npm is a .cmd file on Windows.
   const npm = spawn('npm install --no-audit --no-fund', {
     cwd: projectRoot,
-    stdio: 'inherit',
+    stdio: ['inherit', process.stderr, 'inherit'],
     shell: true,
     env: networkEnvironment(),
   })

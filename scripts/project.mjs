@@ -17,7 +17,7 @@ export async function withLock(activity, work) {
   const lock = join(projectRoot, 'dist', activity)
   mkdirSync(join(projectRoot, 'dist'), { recursive: true })
   for (let attempt = 0; !tryAcquire(lock); attempt++) {
-    if (attempt === 10) console.log(`Another process is ${activity} here already…`)
+    if (attempt === 10) console.error(`Another process is ${activity} here already…`)
     await new Promise((resolve) => setTimeout(resolve, 100))
   }
   const heartbeat = setInterval(() => utimes(lock, new Date(), new Date(), () => {}), HEARTBEAT_MS)

@@ -23,6 +23,8 @@ if (development) {
   await server.listen()
   environment.XPP_DEV_SERVER = server.resolvedUrls.local[0]
 }
+if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
+  console.log('There is no display, so the application runs without a window.')
 const host = spawn(process.execPath, [join(projectRoot, 'dist', 'app', 'main.mjs')], {
   stdio: ['inherit', 'pipe', 'pipe'],
   env: environment,

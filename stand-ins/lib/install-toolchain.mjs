@@ -6,7 +6,7 @@ import { cp } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { fileURLToPath } from 'node:url'
-import { ZipFile } from 'yazl'
+import { ensurePackages } from '../../scripts/prepare.mjs'
 import { writeLauncher } from './launcher.mjs'
 
 const SAMPLES = fileURLToPath(new URL('../../samples', import.meta.url))
@@ -44,6 +44,8 @@ console.log(JSON.stringify(Object.fromEntries(paths), null, 2))
 
 /** Like the real template, the copy in `bin` doesn't name the platform's version. */
 async function zipTemplate(target) {
+  await ensurePackages()
+  const { ZipFile } = await import('yazl')
   const zip = new ZipFile()
   for (const name of readdirSync(TEMPLATE, { recursive: true })) {
     const path = join(TEMPLATE, name)

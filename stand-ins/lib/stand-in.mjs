@@ -1,6 +1,6 @@
 // Shared by all stand-in tools. The launcher that launcher.mjs writes sets STAND_IN_PATH to its own path.
 import { spawn } from 'node:child_process'
-import { appendFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 
 const installedPath = process.env.STAND_IN_PATH
 
@@ -8,7 +8,8 @@ const installedPath = process.env.STAND_IN_PATH
 export function beginCall() {
   const args = process.argv.slice(2)
   record('call', { args, cwd: process.cwd(), pid: process.pid })
-  const options = installedPath ? JSON.parse(readFileSync(`${installedPath}.options.json`, 'utf8')) : {}
+  const optionsPath = `${installedPath}.options.json`
+  const options = existsSync(optionsPath) ? JSON.parse(readFileSync(optionsPath, 'utf8')) : {}
   return { args, options }
 }
 
