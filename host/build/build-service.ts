@@ -4,6 +4,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { listNames } from '@tarn-forge/common/truncate'
 import { isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
+import { UDE_TOOLS_ADVICE } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { LroOutcome } from '../operations/channels'
 import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
@@ -83,8 +84,7 @@ type Ending = { outcome: LroOutcome; summary: string }
 export const DEFAULT_QUEUE_TIMEOUT_MS = 60 * 60_000
 
 const NO_COMPILER = 'xppc.exe not found — builds need the platform tools of a D365 F&O development machine'
-const NO_UDE_COMPILER =
-  "xppc.exe not found under the UDE metadata root's bin folder — the UDE metadata must include the platform toolchain"
+const NO_UDE_COMPILER = `xppc.exe not found under the UDE metadata root's bin folder — the UDE metadata must include the platform toolchain; ${UDE_TOOLS_ADVICE}`
 const NO_INDEX = 'metadata index unavailable — building in requested order (dependency DAG not read)'
 
 /** Runs one build at a time: saves the editors, orders the packages and builds each, publishing its state. */

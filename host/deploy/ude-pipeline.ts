@@ -4,15 +4,14 @@ import type { UdeProfile } from '@tarn-forge/environment'
 import type { BuildRecords } from '../build/build-records'
 import { hashFileSha256 } from '../deploy-ledger/hash-file'
 import { createRunFolder, removeRunFolder } from '../disk/run-folder'
-import type { FindToolchain } from '../environment/toolchain'
+import { type FindToolchain, UDE_TOOLS_ADVICE } from '../environment/toolchain'
 import type { DbSyncMode } from './channels'
 import type { DeployContext } from './deploy-context'
 import { detectPac } from './pac-gate'
 import { createPipelineExecutor, type PipelineRunInfo } from './pipeline'
 import { makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
 
-const MODEL_UTIL_MISSING =
-  "ModelUtil.exe not found under the metadata root's bin folder — the UDE metadata must include the platform toolchain (bin\\ModelUtil.exe)."
+const MODEL_UTIL_MISSING = `ModelUtil.exe not found under the metadata root's bin folder — the UDE metadata must include the platform toolchain (bin\\ModelUtil.exe); ${UDE_TOOLS_ADVICE}.`
 
 /** Deploys to a cloud environment: builds, packages, converts the package, signs in and submits it through `pac`. */
 export function createUdeDeployPipeline(

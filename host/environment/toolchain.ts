@@ -12,6 +12,10 @@ import { createVmDrives } from './vm-drives'
 /** Returns the tools for the current metadata root, and the folders that they read and write. */
 export type FindToolchain = () => ToolchainInfo
 
+/** What helps if the metadata folder of a UDE profile has no tools. */
+export const UDE_TOOLS_ADVICE =
+  'if your sources are in a folder of their own, add an entry to metadataConfigs in settings.json, with that folder as customMetadataFolder and the downloaded metadata in referenceMetadataFolders, and name it in activeMetadataConfig'
+
 /** The results aren't cached: the root, the settings and the disk can change at any time. */
 export function createToolchainFinder(
   settings: Pick<SettingsFile, 'load'>,

@@ -17,7 +17,7 @@ export function validateNewProfileForm(form: ProfileForm): FormResult {
   if (profile.kind === 'ude' && !profile.metadataRoot)
     return {
       error:
-        'metadataRoot is required — point it at the UDE assets folder, or use "Acquire UDE metadata…" after creating the profile',
+        'metadataRoot is required — point it at the UDE assets folder, or enter any new folder: once the profile is active, "Acquire UDE metadata…" enters the downloaded one in its place',
       field: 'metadataRoot',
     }
   if (profile.metadataRoot && !isWholePath(profile.metadataRoot))
