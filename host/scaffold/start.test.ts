@@ -73,6 +73,22 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
       'Vendor',
       `<Extends>Cust</Extends>${classCode('class Vendor extends Cust')}`,
     ),
+    ...element(
+      'Suite/Base',
+      'AxDataEntityView',
+      'CustEntity',
+      classCode('class CustEntity', {
+        postLoad: 'void postLoad() {}',
+        map: 'public str map() {}',
+        mapped: 'delegate void mapped() {}',
+      }),
+    ),
+    ...element(
+      'Suite/Base',
+      'AxMap',
+      'PartyMap',
+      classCode('class PartyMap', { party: 'public int party() {}' }),
+    ),
     ...element('Suite/Base', 'AxEnum', 'Setup'),
     ...element('Suite/Base', 'AxForm', 'Setup'),
     ...element(
@@ -137,6 +153,24 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   [null, wrap('void wash()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next wash();'],
   [null, wrap('void stop()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next stop();'],
   [null, wrap('str toString()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next toString();'],
+  [
+    null,
+    { ...wrap('str map()'), targetName: 'CustEntity' },
+    'Fleet/Fleet/AxClass/CustEntity_Extension.xml',
+    'next map();',
+  ],
+  [
+    null,
+    { ...wrap('int party()'), targetName: 'PartyMap' },
+    'Fleet/Fleet/AxClass/PartyMap_Extension.xml',
+    'next party();',
+  ],
+  [
+    null,
+    handle('CustEntity', 'mapped'),
+    'Fleet/Fleet/AxClass/CustEntityEventHandler.xml',
+    'delegateStr(CustEntity, mapped)',
+  ],
   [null, handle('Car', 'SOLD'), 'Fleet/Fleet/AxClass/CarEventHandler.xml', 'staticDelegateStr(Car, sold)'],
   [
     null,

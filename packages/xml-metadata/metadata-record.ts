@@ -96,8 +96,8 @@ export function readTree(raw: XmlNode): MetadataRecord {
 const ROOTS = new Set(
   (
     'AxClass AxEnum AxEdt AxTable AxTableExtension AxEnumExtension AxEdtExtension AxMenu AxMenuItemDisplay ' +
-    'AxMenuItemAction AxMenuItemOutput AxQuery AxView AxReport AxSecurityRole AxSecurityPrivilege AxSecurityDuty ' +
-    'AxService AxForm AxFormExtension'
+    'AxMenuItemAction AxMenuItemOutput AxQuery AxView AxMap AxDataEntityView AxReport AxSecurityRole ' +
+    'AxSecurityPrivilege AxSecurityDuty AxService AxForm AxFormExtension'
   ).split(' '),
 )
 

@@ -91,6 +91,7 @@ const CLASS_HEADERS: Record<string, (name: string) => string> = {
   AxClass: (name) => `public class ${name}`,
   AxDataEntityView: (name) => `public class ${name} extends common`,
   AxForm: (name) => `[Form]\npublic class ${name} extends FormRun`,
+  AxMap: (name) => `public class ${name} extends common`,
   AxQuery: (name) => `[Query]\npublic class ${name} extends QueryRun`,
   AxTable: (name) => `public class ${name} extends common`,
   AxView: (name) => `public class ${name} extends common`,
