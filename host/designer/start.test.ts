@@ -661,7 +661,7 @@ test.each([
     expect(await edit(set(id, 'Name', oldName.toUpperCase()))).toMatchObject({ [state]: { issues: [] } })
     const deleted = text.replace(/is now.*/, `was deleted, but is still used by Class Poster (${use}).`)
     expect(await edit({ kind: 'remove-node', nodeId: id })).toMatchObject({
-      [state]: { issues: [{ message: deleted }] },
+      [state]: { issues: expect.arrayContaining([expect.objectContaining({ message: deleted })]) },
     })
   },
 )

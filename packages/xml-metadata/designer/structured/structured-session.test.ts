@@ -145,8 +145,33 @@ describe('tables', () => {
       'error duplicate-field-name',
       'error invalid-field-name',
       'error index-missing-field',
+      'warning lost-field-references',
     ])
     expect(save()).toContain('<Relations />')
+  })
+
+  test('what has lost a deleted field is named until the deletion is undone', () => {
+    const index = (name: string, ...fields: string[]) =>
+      part('AxTableIndex', 'Fields', 'AxTableIndexField', fields).replace('>', `><Name>${name}</Name>`)
+    const { session, apply, save } = open(
+      table(
+        field('Int') + field('Int', '<AliasFor>A</AliasFor>', 'B'),
+        `<PrimaryIndex>Old</PrimaryIndex><TitleField1>B</TitleField1>
+         <Indexes>${index('Line', 'B', 'A')}${index('Old', 'A')}${index('Other', 'B')}</Indexes>`,
+      ),
+    )
+    apply(makeRemoveNodeCommand(session, 'f0'))
+    apply(makeAddNodeCommand(session, 0, 'A'))
+    const message =
+      'Field "A" was deleted. Changed with it: unique index "Line". Removed with it: PrimaryIndex, unique index "Old", ' +
+      'AliasFor of field "B". Adding the field again doesn\'t restore this; only Undo does.'
+    expect(validateDesigner(session)).toEqual([
+      { severity: 'warning', code: 'lost-field-references', message },
+    ])
+    undoDesignerCommand(session)
+    undoDesignerCommand(session)
+    expect(validateDesigner(session)).toEqual([])
+    expect(save()).toBe(session.sourceText)
   })
 
   test('a field group may list display methods and array elements, and a derived table inherited fields', () => {

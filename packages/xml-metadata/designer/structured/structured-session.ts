@@ -12,6 +12,7 @@ import { type DesignerSession, startSession } from '../session'
 import { type ListedNode, STRUCTURED_ROOT_NODE_ID } from './documents'
 import { type LoadedEdt, loadEdtDocument, mergeEdtDocument, validateEdtDocument } from './edt-document'
 import { type LoadedEnum, loadEnumDocument, mergeEnumDocument, validateEnumDocument } from './enum-document'
+import { lostReferenceWarnings } from './field-references'
 import {
   AX_EDT_PROPERTIES,
   AX_ENUM_ELEMENT_PROPERTIES,
@@ -55,7 +56,8 @@ export function createDesignerSession(sourceText: string, meta: OpenMeta): Opene
 }
 
 export function validateDesigner(session: StructuredDesignerSession): DesignerIssue[] {
-  if (session.kind === 'table') return validateTableDocument(session, session.root)
+  if (session.kind === 'table')
+    return [...validateTableDocument(session, session.root), ...lostReferenceWarnings(session)]
   return session.kind === 'enum'
     ? validateEnumDocument(session.document)
     : validateEdtDocument(session.document)
