@@ -53,10 +53,9 @@ export function checkTargetType(kind: ScaffoldKind, { name, type }: IndexElement
   throw new Error(`${refusal}; ${KIND_NAMES[kind]} needs one of ${extendedTypes(kind).join(', ')}`)
 }
 
-/** Throws if no other class can refer to this one. */
-export function checkVisible(name: string, { declaration, isForeign }: TargetCode): void {
-  if (isForeign && /\binternal\s+([a-z]+\s+)*(class|interface)\s/i.test(withoutComments(declaration)))
-    throw new Error(`"${name}" is internal to its package`)
+/** Whether the extension can refer to the class. */
+export function isVisible({ declaration, isForeign }: TargetCode): boolean {
+  return !isForeign || !/\binternal\s+([a-z]+\s+)*(class|interface)\s/i.test(withoutComments(declaration))
 }
 
 export function checkTargetClass(name: string, { declaration }: TargetCode): void {
@@ -152,32 +151,36 @@ function reasonNotToWrap(method: TargetMethod): string | undefined {
   if (isDelegate(method)) return 'a delegate; use an event handler'
   if (modifiers.includes('abstract')) return 'abstract; extend a class that implements it'
   if (hasAttribute(method, 'Wrappable', false)) return 'marked Wrappable(false)'
+  if (modifiers.includes('private')) return 'private'
   const reason = reasonNotToHook(method)
   if (reason || hasAttribute(method, 'Wrappable', true)) return reason
-  return ['final', 'internal'].find((modifier) => modifiers.includes(modifier))
+  if (modifiers.includes('final')) return 'final'
+  return modifiers.includes('internal') && !modifiers.includes('protected') ? 'internal' : undefined
 }
 
 /** Returns why the method can have neither wrappers nor handlers before and after it. */
 function reasonNotToHook(method: TargetMethod): string | undefined {
   const { modifiers, isForeign } = method
-  if (modifiers.includes('private')) return 'private'
   if (isForeign && modifiers.includes('internal')) return 'internal to its package'
   return hasAttribute(method, 'Hookable', false) ? 'marked Hookable(false)' : undefined
 }
 
 /** Returns what a handler has to know of a table's methods. */
 export function describeForHandler(method: TargetMethod): HandledMethod {
-  const isHidden = method.modifiers.includes('protected') && !hasAttribute(method, 'Hookable', true)
+  const hidden = ['private', 'protected'].find((modifier) => method.modifiers.includes(modifier))
+  const isHidden = hidden && !hasAttribute(method, 'Hookable', true)
   return {
     name: method.name,
     declaredBy: method.declaredBy,
     isStatic: method.modifiers.includes('static'),
-    obstacle: reasonNotToHook(method) ?? (isHidden ? 'protected and not marked Hookable(true)' : undefined),
+    obstacle: reasonNotToHook(method) ?? (isHidden ? `${hidden} and not marked Hookable(true)` : undefined),
   }
 }
 
+/** Without an argument, the value of an attribute is true. */
 function hasAttribute({ attributes }: TargetMethod, name: string, value: boolean): boolean {
-  const attribute = new RegExp(`^${name}(Attribute)?\\s*\\(\\s*${value}\\b`, 'i')
+  const argument = value ? '($|\\(\\s*(true\\b|\\)))' : '\\(\\s*false\\b'
+  const attribute = new RegExp(`^${name}(Attribute)?\\s*${argument}`, 'i')
   return attributes.some((text) => attribute.test(text))
 }
 

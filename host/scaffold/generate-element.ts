@@ -14,10 +14,10 @@ import type { ScaffoldRequest } from './channels'
 import {
   checkEvent,
   checkTargetClass,
-  checkVisible,
   checkWrappable,
   describeForHandler,
   isDelegate,
+  isVisible,
 } from './check-target'
 import type { TargetCode } from './extension-target'
 
@@ -34,7 +34,7 @@ export function generateElement(request: ScaffoldRequest, target?: TargetFacts |
   const { element, code } = target ?? {}
   const targetClass = element?.name ?? request.targetName
   const targetKind = (element && extensionTargetKind(element.type)) ?? request.targetKind ?? 'class'
-  if (code) checkVisible(targetClass, code)
+  if (code && !isVisible(code)) throw new Error(`"${targetClass}" is internal to its package`)
   if (code && kind !== 'eventHandler') checkTargetClass(targetClass, code)
 
   const extension = { targetClass, targetKind, extensionName }

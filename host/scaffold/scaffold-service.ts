@@ -19,7 +19,7 @@ import { findModelFolder } from '../models/destination'
 import { findEdtOrEnum } from '../wizard/resolve-types'
 import type { ExtensibleMember, ScaffoldRequest, ScaffoldResult } from './channels'
 import { type CheckSources, checkChange, missingReferenceError } from './check-change'
-import { checkTargetType, listEvents, listWrappable } from './check-target'
+import { checkTargetType, isVisible, listEvents, listWrappable } from './check-target'
 import { extensionElementType, pickFreeName } from './extension-names'
 import { findExtensionTarget, readTargetCode } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
@@ -108,7 +108,9 @@ export async function listMembers(value: unknown, sources: ScaffoldSources): Pro
   ).catch(() => null)
   const foundKind = target && extensionTargetKind(target.type)
   if (!foundKind) return []
-  const { methods } = await readTargetCode(sources, sources.getAotRoot(), target, activeModel ?? '')
+  const code = await readTargetCode(sources, sources.getAotRoot(), target, activeModel ?? '')
+  if (!isVisible(code)) return []
+  const { methods } = code
   return kind === 'eventHandler' ? listEvents(foundKind, methods) : listWrappable(methods)
 }
 

@@ -32,6 +32,8 @@ const CAR_CODE = classCode('class Car extends Vehicle', {
   new: 'void new() {}',
   turn: 'abstract void turn() {}',
   honk: 'internal void honk() {}',
+  tune: 'protected internal void tune() {}',
+  load: '[Wrappable]\ninternal void load() {}',
 })
 
 const wrap = (signature: string) => ({ kind: 'cocWrapper', targetName: 'Car', signature }) as const
@@ -58,6 +60,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
         delete: 'void delete() {}',
         check: 'protected void check() {}',
         count: 'static int count() {}',
+        audit: '[Hookable(true)]\nprivate void audit() {}',
       }),
     ),
     ...element(
@@ -66,7 +69,12 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
       'Engine',
       classCode('class Engine', { rev: '[Wrappable(true)]\ninternal void rev() {}' }),
     ),
-    ...element('Suite/Base', 'AxClass', 'Piston', classCode('internal final class Piston')),
+    ...element(
+      'Suite/Base',
+      'AxClass',
+      'Piston',
+      classCode('internal final class Piston', { fire: 'void fire() {}' }),
+    ),
     ...element(
       'Suite/Base',
       'AxTable',
@@ -152,6 +160,9 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   [null, { targetName: 'Cars' }, 'Fleet/Fleet/AxClass/Cars_Extension.xml', 'queryStr(Cars)'],
   [null, wrap('void wash()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next wash();'],
   [null, wrap('void stop()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next stop();'],
+  ['Fleet', wrap('void tune()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next tune();'],
+  ['Fleet', wrap('void load()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next load();'],
+  [null, handle('Cust', 'audit'), 'Fleet/Fleet/AxClass/CustEventHandler.xml', 'tableMethodStr(Cust, audit)'],
   [null, wrap('str toString()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next toString();'],
   [
     null,
@@ -338,7 +349,10 @@ test('of several elements with one name, the one that the model can extend is th
   }
   const { generate, list } = await startScaffold('Fleet', { files })
   await generate({ kind: 'tableExtension', targetName: 'Cust' })
-  expect(await list('cocWrapper', 'car')).toMatchObject([{ declaredBy: 'Car' }, { declaredBy: 'Vehicle' }])
+  expect(await list('cocWrapper', 'car')).toMatchObject([
+    ...Array(3).fill({ declaredBy: 'Car' }),
+    { declaredBy: 'Vehicle' },
+  ])
   expect(await generate(wrap('void stop()'))).toMatchObject({ relPath: expect.stringContaining('Fleet') })
 })
 
@@ -346,8 +360,11 @@ test('only members that an extension can refer to are listed', async () => {
   const { list } = await startScaffold(null)
   expect(await list('cocWrapper', 'car')).toEqual([
     { name: 'wash', signature: 'final void wash()', declaredBy: 'Car' },
+    { name: 'tune', signature: 'protected internal void tune()', declaredBy: 'Car' },
+    { name: 'load', signature: 'internal void load()', declaredBy: 'Car' },
     { name: 'stop', signature: 'void stop()', declaredBy: 'Vehicle' },
   ])
+  expect(await (await startScaffold('Fleet')).list('cocWrapper', 'Piston')).toEqual([])
   expect(await list('eventHandler', 'car')).toEqual([
     { name: 'moved', declaredBy: 'Car' },
     { name: 'sold', declaredBy: 'Car' },
