@@ -37,6 +37,14 @@ export function indentLikeSurroundingCode(editor: CodeEditor): void {
   })
 }
 
+/** In a label file, a line that begins with a space is a comment of the label above. */
+export function beginLabelsWithoutIndentation(editor: CodeEditor): void {
+  editor.onDidChangeModel(() => {
+    const isLabelFile = editor.getModel()?.uri.path.toLowerCase().endsWith('.label.txt')
+    editor.updateOptions({ autoIndent: isLabelFile ? 'none' : 'full' })
+  })
+}
+
 /** Returns null for a line of markup. */
 function indentationOfCode(model: TextModel, lineNumber: number): Indentation | null {
   // The line on which the code starts has the indentation of the markup.

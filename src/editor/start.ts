@@ -3,7 +3,7 @@ import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 import { followOpenFolders } from '../workbench/open-folders'
 import type { Workbench } from '../workbench/workbench'
-import { indentLikeSurroundingCode } from './code-indentation'
+import { beginLabelsWithoutIndentation, indentLikeSurroundingCode } from './code-indentation'
 import { installEditMenu } from './edit-menu'
 import { applyEditorAppearance } from './editor-appearance'
 import { explainTabFocus } from './explain-tab-focus'
@@ -16,6 +16,7 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
   editorGroups.forEachEditor((editor) => {
     applyEditorAppearance(monaco, editor)
     indentLikeSurroundingCode(editor)
+    beginLabelsWithoutIndentation(editor)
     tokenizeEditsAtOnce(editor)
     tokenizeVisibleLinesAtOnce(editor)
   })
