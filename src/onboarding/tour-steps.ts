@@ -18,7 +18,7 @@ export const tourSteps: readonly TourStep[] = [
     placement: 'bottom',
   },
   {
-    target: '#editor-tabs',
+    target: '#editor-tabs:has([role="tab"])',
     caption: 'Open elements live in tabs; breadcrumbs under the strip track model › type › method.',
     placement: 'bottom',
   },
