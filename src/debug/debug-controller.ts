@@ -168,11 +168,14 @@ export function createDebugController(
     shown.clearConsole()
     shown.writeLine('Starting debug session…')
     const unsaved = await unsavedFiles()
-    if (unsaved.length > 0) shown.writeLine(`without the unsaved changes of ${listNames(unsaved)}`)
+    if (unsaved.length > 0)
+      shown.writeLine(`The program runs without the unsaved changes of ${listNames(unsaved)}.`)
     program = movedLines.rememberSaved()
     await breakpoints.syncFor(program)
     // Comparing the packages with their sources can take seconds.
-    bridge.debug.unbuilt().then((unbuilt) => unbuilt && shown.writeLine(unbuilt), reportUnexpected)
+    bridge.debug
+      .unbuilt()
+      .then((unbuilt) => unbuilt && shown.writeLine(`The program runs ${unbuilt}.`), reportUnexpected)
     const result = await bridge.debug.start(null, true)
     if (!result.ok) writeError(`Cannot start debugging: ${result.reason}`)
   }
