@@ -9,6 +9,7 @@ import { startAotService } from './aot/start'
 import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
 import { createBuildRecords } from './build/build-records'
+import { createOwnerQuestion } from './build/package-owner'
 import { createPrebuiltFilter } from './build/prebuilt-packages'
 import { startBuildService } from './build/start'
 import { createCompiledOutputLock } from './build/use-compiled-output'
@@ -150,7 +151,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   const records = createBuildRecords(join(shell.localDataFolder, 'build-records'))
   const noteDeleted = (paths: string[], at?: number) =>
     void records.noteDeleted(paths, at).catch(reportUnexpected)
-  const omitPrebuilt = createPrebuiltFilter(findToolchain, records)
+  const omitPrebuilt = createPrebuiltFilter(findToolchain, records, createOwnerQuestion(host))
   const unsavedDocuments = () => listUnsavedDocuments(windows.loaded(), unsavedTexts)
   const build = startBuildService(host, {
     aot,

@@ -154,6 +154,8 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const toolchain = deps.detectToolchain()
     // What is typed during the wait isn't saved: nobody has asked for it.
     const unsaved = await saveDocuments()
+    // Others would wait for the answer, too, once the build uses the compiled output.
+    await deps.omitPrebuilt(modules, 'ask')
     const build = () => runWithOutput(request, record, toolchain, unsaved, handle.signal)
     const ending = await deps.useCompiledOutput(
       {
@@ -283,7 +285,10 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   ) {
     const startedAt = Date.now()
     const deadline = startedAt + DEFAULT_QUEUE_TIMEOUT_MS
-    const built = await deps.omitPrebuilt(packages.map(({ module }) => module))
+    const built = await deps.omitPrebuilt(
+      packages.map(({ module }) => module),
+      'omit',
+    )
     const stopHeartbeat = output.startHeartbeat(() => `building ${state.module}`)
     try {
       for (const [index, entry] of packages.entries()) {

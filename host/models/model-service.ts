@@ -86,10 +86,14 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
     deps.reportFileChanges(changes)
   }
 
-  async function findWritable(scan: ModelScan, name: string): Promise<ModelRecord> {
-    const model = findMutable(scan, name)
-    await refusePrebuilt(model.packageFolder, deps.omitPrebuilt)
-    return model
+  /** Like `enqueueChange`, for a model that the developer writes. */
+  async function changeModel<T>(
+    name: string,
+    change: (root: string, scan: ModelScan, model: ModelRecord) => T | Promise<T>,
+  ): Promise<T> {
+    const { packageFolder } = await enqueueChange((_root, scan) => findMutable(scan, name))
+    await refusePrebuilt(packageFolder, deps.omitPrebuilt)
+    return enqueueChange((root, scan) => change(root, scan, findMutable(scan, name)))
   }
 
   async function writeReferences(root: string, { descriptorPath }: ModelRecord, moduleReferences: string[]) {
@@ -110,11 +114,12 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       }
     },
 
-    create: (request) =>
-      enqueueChange(async (root, scan) => {
+    async create(request) {
+      const plan = await enqueueChange((_root, scan) => planNewModel(request, scan))
+      await refusePrebuilt(plan.descriptor.module, deps.omitPrebuilt)
+      return enqueueChange(async (root, scan) => {
         const { descriptor, warning } = planNewModel(request, scan)
         const { name, module, moduleReferences } = descriptor
-        await refusePrebuilt(module, deps.omitPrebuilt)
         const existing = findSubfolder(root, module, name)
         if (existing) throw new Error(`package "${module}" already has a folder "${existing}"`)
         const descriptorPath = `${module}/Descriptor/${name}.xml`
@@ -130,11 +135,11 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
         const changed = [join(root, module), folder, path]
         publish('create', { changed }, deps.reindexFiles([descriptorPath]))
         return { descriptorPath, moduleReferences, ...(warning && { warning }) }
-      }),
+      })
+    },
 
     update: (name, parameters, references) =>
-      enqueueChange(async (root, scan) => {
-        const model = await findWritable(scan, name)
+      changeModel(name, async (root, scan, model) => {
         const patch = references
           ? { ...parameters, moduleReferences: withChanges(model.moduleReferences, references) }
           : parameters
@@ -151,8 +156,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       }),
 
     addReference: (name, reference) =>
-      enqueueChange<AddedReference>(async (root, scan) => {
-        const model = await findWritable(scan, name)
+      changeModel<AddedReference>(name, async (root, scan, model) => {
         if (!reference.trim()) throw new Error('models:addReference needs a reference name')
         const index = indexReferences(scan.models)
         const { module, warning } = index.resolveReference(reference.trim())
@@ -165,8 +169,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       }),
 
     removeReference: (name, reference) =>
-      enqueueChange(async (root, scan) => {
-        const model = await findWritable(scan, name)
+      changeModel(name, async (root, scan, model) => {
         const wanted = reference.trim()
         if (!wanted) throw new Error('models:removeReference needs a reference name')
         const target = findModel(scan.models, wanted)

@@ -19,7 +19,8 @@ export async function checkBasics(
   )
   const namesake = name && (await findNamesake({ type, name, model: module }))
   return {
-    ...(model && (await checkFolders(getAotRoot(), model, module, omitPrebuilt))),
+    // The developer is still filling in the form, so don't ask.
+    ...(model && (await checkFolders(getAotRoot(), model, module, (packages) => omitPrebuilt(packages)))),
     ...(namesake && { name: takenNameMessage(namesake) }),
   }
 }

@@ -1,0 +1,93 @@
+import { readFile } from 'node:fs/promises'
+import { join, sep } from 'node:path'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
+import { relativeInside, resolveLinks } from '../disk/inside'
+import { createStateFile } from '../disk/state-file'
+import { findGitdir, findRepo } from '../git/find-repo'
+import type { HostContext } from '../host-context'
+import { readModelFolders } from './package-sources'
+
+/**
+ * Returns who has made a package that has compiled code, but no sources. Visual Studio creates a folder for each new
+ * model, which a vendor's package lacks. Git removes empty folders, though; a vendor's package in a repository has its
+ * code there, too.
+ */
+export async function guessOwner(packageFolder: string): Promise<'developer' | 'vendor' | 'unclear'> {
+  const descriptors = join(packageFolder, 'Descriptor')
+  const models = (await listFolder(descriptors).catch(() => [])).map(({ name }) =>
+    name.replace(/\.xml$/i, ''),
+  )
+  const folders = [...(await readModelFolders(packageFolder)).keys()]
+  if (folders.some((folder) => models.some((model) => sameName(model, folder)))) return 'developer'
+  const repository = models.length > 0 && (await findRepo(descriptors))
+  if (!repository) return 'vendor'
+  const bin = relativeInside(await resolveLinks(repository), await resolveLinks(join(packageFolder, 'bin')))
+  return bin !== null && (await hasFilesInGit(repository, bin)) ? 'vendor' : 'unclear'
+}
+
+/** Git can also shorten the paths in its index, which few repositories use. The developer is asked then. */
+async function hasFilesInGit(repository: string, folder: string): Promise<boolean> {
+  const index = await readFile(join(await findGitdir(repository), 'index')).catch(() => null)
+  return index?.includes(`${folder.replaceAll(sep, '/')}/`) ?? false
+}
+
+/** Asks the developer, once for each package. */
+export interface OwnerQuestion {
+  /** Returns the remembered answer, or undefined. */
+  find(packageFolder: string): Promise<boolean | undefined>
+  /** Returns whether the package is the developer's own; false if the question was cancelled. */
+  ask(packageFolder: string, name: string): Promise<boolean>
+}
+
+export function createOwnerQuestion({
+  shell,
+  selfTest,
+}: Pick<HostContext, 'shell' | 'selfTest'>): OwnerQuestion {
+  const file = createStateFile(join(shell.dataFolder, 'package-owners.json'))
+  const questions = new Map<string, Promise<boolean>>()
+  // The package store can have the links of another customer later.
+  const keyOf = (packageFolder: string) => resolveLinks(join(packageFolder, 'Descriptor'))
+
+  function load() {
+    const content = file.read()
+    return content.kind === 'loaded' ? fieldsOf(content.value) : {}
+  }
+
+  function findAnswer(key: string) {
+    const answer = load()[key]
+    return typeof answer === 'boolean' ? answer : undefined
+  }
+
+  async function showQuestion(key: string, name: string) {
+    const over = shell.focusedWindow() ?? shell.windows()[0]
+    if (!over || selfTest) return false
+    const answer = await shell.showMessage(
+      {
+        type: 'question',
+        title: 'Tarnforge',
+        message: `Is the package "${name}" your own?`,
+        detail: `It has compiled code, but no sources. Either its last element was deleted, or a vendor has delivered it like this. A build replaces that code: if the package is a vendor's, its code is lost.\n\nYour answer is remembered.`,
+        buttons: ['It Is My Own', "It Is a Vendor's", 'Cancel'],
+        defaultButton: 2,
+      },
+      over,
+    )
+    if (answer === 2) return false
+    await file.write({ ...load(), [key]: answer === 0 })
+    return answer === 0
+  }
+
+  return {
+    find: async (packageFolder) => findAnswer(await keyOf(packageFolder)),
+    async ask(packageFolder, name) {
+      const key = await keyOf(packageFolder)
+      const open = questions.get(key) ?? findAnswer(key)
+      if (open !== undefined) return open
+      const question = showQuestion(key, name).finally(() => questions.delete(key))
+      questions.set(key, question)
+      return question
+    },
+  }
+}
