@@ -4,6 +4,8 @@ import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 export interface ChatMessage {
   role: 'system' | 'user' | 'assistant' | 'tool'
   content: string | null
+  /** The URI of the file that a prompt has attached. The model doesn't get it. */
+  attachedUri?: string
 }
 
 export interface ChatState {

@@ -24,7 +24,8 @@ interface ChatServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
   gate: ApprovalGate
   stream: typeof streamChatCompletion
   listModels: typeof listModels
-  loadTools(knownFiles: KnownFiles, signal: AbortSignal): Promise<ChatTools>
+  /** `attachedUris` are those of the conversation's attachments, oldest first. */
+  loadTools(knownFiles: KnownFiles, attachedUris: string[], signal: AbortSignal): Promise<ChatTools>
   conversationOf: SessionRouter['conversationOf']
   /** Returns the receiver of the events of this window's next turn. */
   openStream(window: ShellWindow): (event: ChatReplyEvent) => void
@@ -67,7 +68,14 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
         `${NO_KEY} — set one in the AI Chat panel or via the environment variable ${API_KEY_VARIABLE}`,
       )
     if (!isMessageList(payload)) return failure('chat:send needs a list of messages')
-    const messages = payload.map(({ role, content }): ChatMessage => ({ role, content }))
+    const messages = payload.map(
+      ({ role, content, attachedUri }): ChatMessage => ({
+        role,
+        content,
+        ...(attachedUri !== undefined && { attachedUri }),
+      }),
+    )
+    const attachedUris = messages.flatMap(({ attachedUri }) => attachedUri ?? [])
     const { toolMemory, left, record } = deps.conversationOf(window)
     const begun = operation.begin(requestId, { label: 'AI chat' })
     if (!begun.ok) return failure('a chat request is already streaming')
@@ -100,7 +108,7 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
     }
     left.addEventListener('abort', end)
     try {
-      const tools = await deps.loadTools(toolMemory.knownFiles, handle.signal)
+      const tools = await deps.loadTools(toolMemory.knownFiles, attachedUris, handle.signal)
       await tools.markOutdated(exchange)
       const finishReason = await runTurn(
         {

@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import {
   createDefaultTools,
   dispatchTool,
@@ -122,8 +123,11 @@ export function createChatTools(
     }
   }
 
+  const otherFiles = deps.otherAttachments.map((path) => basename(path)).join(', ')
   return {
-    systemPrompt: SYSTEM_PROMPT,
+    systemPrompt: otherFiles
+      ? `${SYSTEM_PROMPT} These attached files don't belong to the open metadata folder: ${otherFiles}. Their text is all there is of them: the tools find only other elements of the same names.`
+      : SYSTEM_PROMPT,
     definitions: toolDefinitions(specs),
     /**
      * Runs the call, or returns the change that it would make. `shown` is that change as it was before its file or the

@@ -16,6 +16,7 @@ import type { HostContext } from '../host-context'
 import { listDescriptors, scanModels } from '../models/descriptors'
 import type { CheckChange } from '../scaffold/check-change'
 import type { KnownFiles } from './known-files'
+import { isNamesake } from './other-attachments'
 
 export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
   getAotRoot(): string
@@ -31,6 +32,8 @@ export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'ch
   renamedTo(path: string): string | undefined
   /** The versions that the conversation knows. */
   knownFiles: KnownFiles
+  /** The paths of attached files that belong to another metadata folder. */
+  otherAttachments: readonly string[]
   /** Once aborted, no file is written any more. */
   signal: AbortSignal
 }
@@ -75,6 +78,7 @@ export function createMetadataFiles({
   hasUnsavedEdits,
   renamedTo,
   knownFiles,
+  otherAttachments,
   signal,
 }: MetadataFilesDeps) {
   /** `current` is the file's text, or null if it no longer exists. */
@@ -116,6 +120,10 @@ export function createMetadataFiles({
   async function prepareWrite(path: string, fields: unknown, shown?: PreparedWrite): Promise<PreparedWrite> {
     const target = await resolveTarget(getAotRoot(), path)
     if (!/\.xml$/i.test(target.relPath)) throw new Error('invalid path: an element file must end in .xml')
+    if (otherAttachments.some((other) => isNamesake(other, target.relPath)))
+      throw new Error(
+        `the attached ${basename(path)} belongs to another metadata folder than the open one, whose ${target.relPath} is not changed in its place; ask the user to open the environment of the attached file, or to attach the open folder's own`,
+      )
     await assertNotMicrosoft(target.root, target.relPath)
     await refusePrebuilt(target.relPath.split(sep)[0] ?? '', omitPrebuilt)
     const current = await readIfExists(target.path)

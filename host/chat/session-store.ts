@@ -113,7 +113,12 @@ export function isMessageList(value: unknown): value is ChatMessage[] {
     Array.isArray(value) &&
     value
       .map(fieldsOf)
-      .every(({ role, content }) => ROLES.includes(role) && (content === null || typeof content === 'string'))
+      .every(
+        ({ role, content, attachedUri }) =>
+          ROLES.includes(role) &&
+          (content === null || typeof content === 'string') &&
+          (attachedUri === undefined || typeof attachedUri === 'string'),
+      )
   )
 }
 

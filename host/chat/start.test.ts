@@ -426,6 +426,25 @@ test('the files of a linked model are inside the metadata root', async () => {
   expect(await chat.runTools(read(), write())).toEqual([expect.anything(), `wrote ${CAR}`])
 })
 
+test("an element isn't changed in place of an attached file of another metadata folder", async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  const attached = (root: string) => ({ ...user('go'), attachedUri: fsPathToCanonicalUri(join(root, CAR)) })
+  const other = attached(tempFolder({ [CAR]: classXml('Car') }))
+  async function tryWrite(...messages: object[]) {
+    await chat.server.play({ toolCalls: [read(), write()] })
+    await chat.send(...messages)
+    const { messages: sent } = (await chat.server.requests()).at(-1)!.body
+    expect(JSON.stringify(sent)).not.toContain('attachedUri')
+    return sent.at(-1)!.content
+  }
+  expect(await tryWrite(other, user('and now'))).toContain('belongs to another metadata folder')
+  expect(chat.read()).toBe(classXml('Car'))
+  const [{ id } = { id: '' }] = await chat.sessions()
+  expect(await chat.request('chat:loadSession', id)).toMatchObject({ session: { messages: [other, {}, {}] } })
+  // The user has attached the open folder's own file since.
+  expect(await tryWrite(other, attached(chat.root))).toBe(`wrote ${CAR}`)
+})
+
 test('the index tools report a cut, and a draft can be written', async () => {
   const chat = await startChat({ chatAutoApprove: true })
   const results = await chat.runTools(

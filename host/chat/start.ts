@@ -17,6 +17,7 @@ import { createApprovalGate } from './approval-gate'
 import { createChatService } from './chat-service'
 import { createChatSettings } from './chat-settings'
 import { mergeTokens } from './merge-tokens'
+import { findOtherAttachments } from './other-attachments'
 import { createSessionRouter } from './session-router'
 import { createSessionStore } from './session-store'
 import type { ToolContextDeps } from './tool-context'
@@ -71,7 +72,7 @@ export function startChatService(
     gate,
     stream: (request, onEvent) => streamChatCompletion({ ...request, baseUrl }, onEvent),
     listModels: (connection) => listModels({ ...connection, baseUrl }),
-    loadTools: async (knownFiles, signal) =>
+    loadTools: async (knownFiles, attachedUris, signal) =>
       (await import('./chat-tools')).createChatTools(
         {
           aot,
@@ -86,6 +87,7 @@ export function startChatService(
           unsavedDocuments: unsavedTexts.documents,
           renamedTo,
           knownFiles,
+          otherAttachments: await findOtherAttachments(aot.getAotRoot(), attachedUris),
         },
         signal,
       ),

@@ -6,7 +6,13 @@ export interface EditorContext {
   text: string
 }
 
-export interface ChatAttachment extends EditorContext {
+/** Keeps what is needed to tell the file from others of the same name, and to send it as text. */
+export interface AttachableContext extends EditorContext {
+  uri: string
+  wholeText: string
+}
+
+export interface ChatAttachment extends AttachableContext {
   /** Milliseconds since the epoch. */
   takenAt: number
 }
@@ -29,8 +35,14 @@ export function composeAttachedPrompt(
   return [FENCE, header, body, FENCE, '', prompt].join('\n')
 }
 
-/** Takes a message apart again. The label is null for one without an attachment. */
-export function splitAttachedPrompt(message: string): { label: string | null; prompt: string } {
+/**
+ * Takes a message apart again. The label is null for one without an attachment, and has `shownName` in place of the
+ * file's name.
+ */
+export function splitAttachedPrompt(
+  message: string,
+  shownName?: string,
+): { label: string | null; prompt: string } {
   const [fence, header = '', ...lines] = message.split('\n')
   const groups = fence === FENCE && HEADER.exec(header)?.groups
   if (!groups) return { label: null, prompt: message }
@@ -41,7 +53,7 @@ export function splitAttachedPrompt(message: string): { label: string | null; pr
   if (lines[end] !== FENCE || lines[end + 1] !== '') return { label: null, prompt: message }
   const text = groups.startLine ? lines.slice(0, end).join('\n') : ''
   return {
-    label: attachmentLabel({ fileName, startLine, endLine, text }),
+    label: attachmentLabel({ fileName: shownName ?? fileName, startLine, endLine, text }),
     prompt: lines.slice(end + 2).join('\n'),
   }
 }

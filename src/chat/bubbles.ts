@@ -16,7 +16,7 @@ export type AssistantBubble = ReturnType<typeof createAssistantBubble>
 /** The rest of a longer prompt isn't shown; recalling the prompt returns all of it. */
 const MAX_PROMPT_LENGTH = 20_000
 
-export function createUserBubble(text: string, tag: string | null): HTMLElement {
+export function createUserBubble(text: string, tag: HTMLElement | null): HTMLElement {
   const bubble = h('div', { className: 'chat-bubble chat-user' }, truncate(text, MAX_PROMPT_LENGTH))
   if (tag)
     bubble.append(h('div', { className: 'chat-bubble-attach-tag' }, createIcon({ svg: attachIcon }), tag))

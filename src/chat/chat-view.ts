@@ -1,6 +1,6 @@
 import './chat-view.css'
 import '../widgets/toolbar.css'
-import type { EditorContext } from '@tarn-forge/common/chat-attachment'
+import type { AttachableContext } from '@tarn-forge/common/chat-attachment'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type {
@@ -18,7 +18,7 @@ import { toolButton } from '../widgets/buttons'
 import { createStatusLine } from '../widgets/status-line'
 import { createApprovalDock } from './approval-dock'
 import { orRefusal } from './chat-request'
-import { createComposer } from './composer'
+import { type AttachedFile, createComposer } from './composer'
 import { createConversation } from './conversation'
 import { createHistoryDropdown } from './history-dropdown'
 import { createKeyControls } from './key-controls'
@@ -27,7 +27,8 @@ import { createModelPicker } from './model-picker'
 import { type ParsedSlashCommand, slashHelpText } from './slash-commands'
 
 export interface ChatPanelHost {
-  getEditorContext(): EditorContext | null
+  getEditorContext(): AttachableContext | null
+  describeFile(uri: string): Promise<AttachedFile>
   raisePanel(): void
   setApprovalWaiting(isWaiting: boolean): void
 }
@@ -64,6 +65,7 @@ export function createChatView(host: ChatPanelHost) {
     list,
     setStatus,
     isConfigured: () => state?.configured === true,
+    describeFile: host.describeFile,
     onStreamingChanged(streaming) {
       composer.setStreaming(streaming)
       if (streaming) makeRoomForMessages()
@@ -75,6 +77,7 @@ export function createChatView(host: ChatPanelHost) {
   const composer = createComposer({
     modelChip: modelPicker.element,
     getEditorContext: host.getEditorContext,
+    describeFile: host.describeFile,
     sendTurn: conversation.sendTurn,
     stop: conversation.stop,
     runSlashCommand,
@@ -120,6 +123,10 @@ export function createChatView(host: ChatPanelHost) {
   bridge.settings.onChanged(refreshState)
   bridge.projects.onChanged(refreshScope)
   bridge.workspace.onChanged(refreshScope)
+  bridge.context.onChanged(() => {
+    composer.updateAttachedFile()
+    conversation.updateAttachedFiles()
+  })
   const ready = refreshState()
   refreshScope()
 

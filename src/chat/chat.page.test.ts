@@ -305,6 +305,33 @@ test('renames and loads a session, recalls its prompts, and keeps commands from 
   await page.$eval('textarea#chat-input', (input) => (input.value = ''))
 })
 
+test('an attachment follows the open metadata folder, and is sent as text outside of it', async () => {
+  const uri = 'file:///a/Fleet/Fleet/AxClass/Car.xml'
+  await page.evaluate((uri) => workbench.editorGroups.openInActiveGroup(uri, 'Car.xml', 'a\nb', 'xml'), uri)
+  await page.click('.chat-attach-btn')
+  await expect.poll(() => texts('#chat-status-line')).toEqual(['attached Car.xml · whole file (snapshot)'])
+  const openFolder = async (root: string, relPath: string | null) => {
+    await host.answer('git.metadataPath', relPath)
+    const environment = { kind: 'local-onebox', name: root, metadataRoot: root } as const
+    await host.push(
+      'context.onChanged',
+      { number: 2, environment, root, otherFolder: null, workspace: null },
+      true,
+    )
+  }
+  await openFolder('/b', null)
+  const asText = 'Car.xml, text only · lines 1–2 (snapshot)'
+  await expect.poll(() => texts('.chat-attach-chip-label')).toEqual([asText])
+  await send('go')
+  await expect.poll(() => texts('.chat-user')).toEqual([`go${asText}`])
+  expect(await host.called('chat.send')).toEqual([
+    [[{ role: 'user', content: expect.stringContaining('\na\nb\n'), attachedUri: uri }]],
+  ])
+  await openFolder('/a', 'Fleet/Fleet/AxClass/Car.xml')
+  await expect.poll(() => texts('.chat-user')).toEqual(['goCar.xml · lines 1–2 (snapshot)'])
+  await done()
+})
+
 test('a command that cannot run stays in the field, and other text with a slash is a prompt', async () => {
   const clear = () => page.$eval('textarea#chat-input', (input) => (input.value = ''))
   for (const typed of ['/fix the table', '/clear the table']) {

@@ -1,10 +1,12 @@
 import './composer.css'
 import {
+  type AttachableContext,
   attachmentLabel,
   type ChatAttachment,
   composeAttachedPrompt,
-  type EditorContext,
 } from '@tarn-forge/common/chat-attachment'
+import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { addLostByReload } from '../commands/lost-by-reload'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
@@ -21,15 +23,23 @@ import {
 
 export interface ChatComposerTurn {
   bubbleText: string
-  /** The attachment's label. */
-  bubbleTag: string | null
   /** The message that the model receives: the attachment, if any, and the prompt. */
   historyText: string
+  /** The URI of the attached file. */
+  attachedUri?: string
+}
+
+/** What is shown of an attached file. It changes with the open folders. */
+export interface AttachedFile {
+  name: string
+  /** Whether the chat's tools can't reach the file, because it is outside the open metadata folder. */
+  isTextOnly: boolean
 }
 
 interface ComposerOptions {
   modelChip: HTMLElement
-  getEditorContext(): EditorContext | null
+  getEditorContext(): AttachableContext | null
+  describeFile(uri: string): Promise<AttachedFile>
   sendTurn(turn: ChatComposerTurn): void
   stop(): void
   runSlashCommand(command: ParsedSlashCommand): void
@@ -44,10 +54,20 @@ const HINTS_MIN_WIDTH_PX = 600
 export function createComposer(options: ComposerOptions) {
   const history = new PromptHistory()
   let attachment: ChatAttachment | undefined
+  let attachedFile: AttachedFile | undefined
+  const latestFile = createLatest()
   let configured = false
   let streaming = false
 
-  const chip = h('div', { className: 'chat-attach-chip', hidden: true })
+  const chipLabel = h('span', { className: 'chat-attach-chip-label row-text' })
+  const removeButton = iconButton(closeIcon, 'Remove the attachment', {
+    className: 'chat-attach-chip-dismiss',
+    onclick() {
+      setAttachment(undefined)
+      focus()
+    },
+  })
+  const chip = h('div', { className: 'chat-attach-chip', hidden: true }, chipLabel, removeButton)
   const popup = h('div', { className: 'chat-slash-popup raised', hidden: true })
   const input = h('textarea', {
     id: 'chat-input',
@@ -91,6 +111,7 @@ export function createComposer(options: ComposerOptions) {
       updateControls()
       updateSlashPopup()
     },
+    updateAttachedFile,
     /** Whether the user has sent a prompt from here, and waits for the response without writing the next one. */
     isWaiting: () => streaming && document.activeElement === input && input.value === '',
     /** Drops the attachment and replaces the prompt history. The typed text stays. */
@@ -172,26 +193,47 @@ export function createComposer(options: ComposerOptions) {
     if (!context) return options.setStatus('no active editor to attach')
     const snapshot = { ...context, takenAt: Date.now() }
     setAttachment(snapshot)
-    options.setStatus(`attached ${attachmentLabel(snapshot)}`)
     focus()
+    updateAttachedFile(() => options.setStatus(`attached ${chipLabel.textContent}`))
+  }
+
+  /** Call this when other folders have been opened. */
+  function updateAttachedFile(onShown?: () => void) {
+    if (!attachment) return
+    const isCurrent = latestFile.begin()
+    options
+      .describeFile(attachment.uri)
+      .then((file) => {
+        if (!isCurrent()) return
+        attachedFile = file
+        showAttachment()
+        onShown?.()
+      })
+      .catch(reportUnexpected)
   }
 
   function setAttachment(value: ChatAttachment | undefined) {
+    latestFile.cancel()
     attachment = value
-    chip.hidden = !value
-    chip.replaceChildren()
-    if (!value) return
-    chip.title = `Snapshot taken at ${new Date(value.takenAt).toLocaleTimeString()} — re-attach to refresh`
-    chip.append(
-      h('span', { className: 'chat-attach-chip-label row-text' }, attachmentLabel(value)),
-      iconButton(closeIcon, 'Remove the attachment', {
-        className: 'chat-attach-chip-dismiss',
-        onclick() {
-          setAttachment(undefined)
-          focus()
-        },
-      }),
-    )
+    attachedFile = undefined
+    showAttachment()
+  }
+
+  function showAttachment() {
+    chip.hidden = !attachment
+    if (!attachment) return
+    const { takenAt, fileName } = attachment
+    chip.title = `Snapshot taken at ${new Date(takenAt).toLocaleTimeString()} — re-attach to refresh`
+    chipLabel.textContent = attachmentLabel({
+      ...sentContext(attachment),
+      fileName: attachedFile?.name ?? fileName,
+    })
+  }
+
+  /** Without a selection only the file's name is sent, unless the tools can't read the file. */
+  function sentContext(context: ChatAttachment) {
+    const isWholeTextSent = attachedFile?.isTextOnly && !context.text
+    return isWholeTextSent ? { ...context, text: context.wholeText } : context
   }
 
   function submitComposer() {
@@ -206,8 +248,8 @@ export function createComposer(options: ComposerOptions) {
     if (command) return options.runSlashCommand(command)
     const turn = {
       bubbleText: prompt,
-      bubbleTag: attachment ? attachmentLabel(attachment) : null,
-      historyText: attachment ? composeAttachedPrompt(attachment, prompt) : prompt,
+      historyText: attachment ? composeAttachedPrompt(sentContext(attachment), prompt) : prompt,
+      attachedUri: attachment?.uri,
     }
     setAttachment(undefined)
     history.push(prompt)

@@ -1,10 +1,13 @@
 import { splitAttachedPrompt } from '@tarn-forge/common/chat-attachment'
+import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChatFailure, ChatMessage, ChatReplyEvent } from '../../host/chat/channels'
 import { bridge } from '../bridge'
+import { h } from '../dom/h'
 import { type ActivityLine, startActivity } from './activity-line'
 import { type AssistantBubble, createAssistantBubble, createErrorBubble, createUserBubble } from './bubbles'
 import { orRefusal } from './chat-request'
-import type { ChatComposerTurn } from './composer'
+import type { AttachedFile, ChatComposerTurn } from './composer'
 import type { MessageList } from './message-list'
 
 export interface SentPrompt {
@@ -15,6 +18,7 @@ export interface SentPrompt {
 interface ConversationOptions {
   list: MessageList
   isConfigured(): boolean
+  describeFile(uri: string): Promise<AttachedFile>
   setStatus(text: string): void
   onStreamingChanged(streaming: boolean): void
   /** Called when a request ends, in any window. A trace still accepts notices. */
@@ -34,6 +38,8 @@ interface Turn {
 export function createConversation({ list, setStatus, ...options }: ConversationOptions) {
   let messages: ChatMessage[] = []
   let prompts: SentPrompt[] = []
+  let attachments: { tag: HTMLElement; message: string; uri: string }[] = []
+  const latestFiles = createLatest()
   /** Set while Send shows Stop. It outlives `reply` when the chat is replaced during a turn. */
   let turn: Turn | undefined
   let reply: { bubble: AssistantBubble; activity: ActivityLine } | undefined
@@ -53,6 +59,7 @@ export function createConversation({ list, setStatus, ...options }: Conversation
       setStatus('cancelling…')
       void bridge.chat.cancel()
     },
+    updateAttachedFiles,
     /** Adds the notice to the trace of the running turn, or else to the list. */
     addNotice(text: string) {
       if (reply) reply.activity.addNotice(text)
@@ -63,17 +70,19 @@ export function createConversation({ list, setStatus, ...options }: Conversation
       reply = undefined
       messages = []
       prompts = []
+      attachments = []
       list.clear()
       list.add(...saved.flatMap(restoreMessage))
       list.scrollToBottom()
+      updateAttachedFiles()
     },
   }
 
-  function restoreMessage({ role, content }: ChatMessage) {
+  function restoreMessage({ role, content, attachedUri }: ChatMessage) {
     if (typeof content !== 'string') return []
     if (role === 'user') {
-      const { prompt, label } = splitAttachedPrompt(content)
-      return [recordPrompt({ bubbleText: prompt, bubbleTag: label, historyText: content })]
+      const { prompt } = splitAttachedPrompt(content)
+      return [recordPrompt({ bubbleText: prompt, historyText: content, attachedUri })]
     }
     if (role !== 'assistant') return []
     const bubble = createAssistantBubble(list, content)
@@ -81,11 +90,23 @@ export function createConversation({ list, setStatus, ...options }: Conversation
     return [bubble.element]
   }
 
-  function recordPrompt({ bubbleText, bubbleTag, historyText }: ChatComposerTurn) {
-    const bubble = createUserBubble(bubbleText, bubbleTag)
-    messages.push({ role: 'user', content: historyText })
+  function recordPrompt({ bubbleText, historyText, attachedUri }: ChatComposerTurn) {
+    const tag = h('span', {}, splitAttachedPrompt(historyText).label ?? '')
+    const bubble = createUserBubble(bubbleText, tag.textContent ? tag : null)
+    messages.push({ role: 'user', content: historyText, ...(attachedUri && { attachedUri }) })
     prompts.push({ text: bubbleText, bubble })
+    if (attachedUri) attachments.push({ tag, message: historyText, uri: attachedUri })
     return bubble
+  }
+
+  /** Call this when other folders have been opened. */
+  function updateAttachedFiles() {
+    const isCurrent = latestFiles.begin()
+    for (const { tag, message, uri } of attachments)
+      options
+        .describeFile(uri)
+        .then(({ name }) => isCurrent() && (tag.textContent = splitAttachedPrompt(message, name).label))
+        .catch(reportUnexpected)
   }
 
   /** Without a prompt, the conversation is sent again unchanged. */
@@ -96,7 +117,10 @@ export function createConversation({ list, setStatus, ...options }: Conversation
     options.onStreamingChanged(true)
     for (const retry of list.element.querySelectorAll<HTMLButtonElement>('.chat-error-retry'))
       retry.disabled = true
-    if (prompt) list.add(recordPrompt(prompt))
+    if (prompt) {
+      list.add(recordPrompt(prompt))
+      updateAttachedFiles()
+    }
     reply = { bubble: createAssistantBubble(list), activity: startActivity() }
     list.add(reply.bubble.element, reply.activity.element)
     setStatus('')

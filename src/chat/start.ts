@@ -1,4 +1,4 @@
-import type { EditorContext } from '@tarn-forge/common/chat-attachment'
+import type { AttachableContext } from '@tarn-forge/common/chat-attachment'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChatApprovalRequest } from '../../host/chat/channels'
 import { activities } from '../activity-bar/activities'
@@ -10,6 +10,7 @@ import { uriLabelParts } from '../editor/uri-label'
 import { lazyView } from '../layout/view'
 import { showToast } from '../toast/toast'
 import { followState } from '../workbench/follow-state'
+import { isOutsideMetadata } from '../workbench/open-folders'
 import type { Workbench } from '../workbench/workbench'
 import type { ChatView } from './chat-view'
 
@@ -26,6 +27,11 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
   const view = lazyView(async () =>
     (await import('./chat-view')).createChatView({
       getEditorContext: () => editorContextOf(editorGroups.activeEditor()),
+      async describeFile(uri) {
+        const isTextOnly = await isOutsideMetadata(uri)
+        const name = editorGroups.labelOf(uri)
+        return { name: isTextOnly ? `${name}, text only` : name, isTextOnly }
+      },
       raisePanel: layout.raisePanel,
       setApprovalWaiting(isWaiting) {
         isApprovalWaiting = isWaiting
@@ -96,13 +102,14 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
   }
 }
 
-function editorContextOf(editor: CodeEditor): EditorContext | null {
+function editorContextOf(editor: CodeEditor): AttachableContext | null {
   const model = editor.getModel()
   if (!model) return null
-  const fileName = uriLabelParts(model.uri.toString()).label
+  const uri = model.uri.toString()
+  const file = { fileName: uriLabelParts(uri).label, uri, wholeText: model.getValue() }
   const selection = editor.getSelection()
   if (!selection || selection.isEmpty())
-    return { fileName, startLine: 1, endLine: model.getLineCount(), text: '' }
+    return { ...file, startLine: 1, endLine: model.getLineCount(), text: '' }
   const text = model.getValueInRange(selection)
-  return { fileName, startLine: selection.startLineNumber, endLine: selection.endLineNumber, text }
+  return { ...file, startLine: selection.startLineNumber, endLine: selection.endLineNumber, text }
 }

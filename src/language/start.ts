@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { bridge } from '../bridge'
-import { fileUriToPath } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
+import { isOutsideMetadata } from '../workbench/open-folders'
 import type { Workbench } from '../workbench/workbench'
 import { describeTestEnd } from '../xpp-tests/describe-test-end'
 import { alignClosingTags } from './closing-tags'
@@ -52,9 +52,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
 /** Ends with a toast: the test has passed, or the reason why not. */
 async function runTest(uri: string, request: { classes: string[]; method: string }) {
   const shown = bridge.asShown()
-  // The file can belong to another environment, and the open one can have a class of the same name.
-  if ((await bridge.git.metadataPath(fileUriToPath(uri) ?? '')) === null)
-    return showRunFailure('its file is outside the AOT root')
+  if (await isOutsideMetadata(uri)) return showRunFailure('its file is outside the AOT root')
   const result = await shown.tests.start(request)
   if (!result.ok) return showRunFailure(result.detail ?? result.reason)
   const { text, kind } = describeTestEnd(await bridge.tests.state(), request.method)

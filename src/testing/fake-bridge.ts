@@ -44,10 +44,11 @@ declare global {
 
 const pushed = createEmitter<[member: string, payload: unknown[]]>(reportError)
 
-/** Every file is the user's own, and is opened under the path that was requested. */
+/** Every file is the user's own, belongs to the open metadata folder, and is opened under the requested path. */
 const defaultAnswers: typeof answers = {
   'files.documentPath': (path) => path,
   'files.overwritingOwner': null,
+  'git.metadataPath': (path) => path,
 }
 
 function fakeMember(name: string, kind: BridgeMember['kind']) {
