@@ -16,6 +16,7 @@ import { isTextField } from '../dom/text-field'
 import { showToast } from '../toast/toast'
 import { toolButton } from '../widgets/buttons'
 import { createStatusLine } from '../widgets/status-line'
+import type { WindowSettings } from '../workbench/window-settings'
 import { createApprovalDock } from './approval-dock'
 import { orRefusal } from './chat-request'
 import { type AttachedFile, createComposer } from './composer'
@@ -31,6 +32,7 @@ export interface ChatPanelHost {
   describeFile(uri: string): Promise<AttachedFile>
   raisePanel(): void
   setApprovalWaiting(isWaiting: boolean): void
+  followSettings: WindowSettings['follow']
 }
 
 export type ChatView = ReturnType<typeof createChatView>
@@ -119,8 +121,8 @@ export function createChatView(host: ChatPanelHost) {
   const sections = [header, keyBanner, list.element, dock.element, composer.element, status.element]
   const element = h('div', { id: 'chat-view' }, ...sections)
 
-  // The key, the model and Auto mode are settings, which another window or the settings editor can change.
-  bridge.settings.onChanged(refreshState)
+  // Another window or the settings editor can change them.
+  host.followSettings(['kimiApiKey', 'kimiModel', 'chatAutoApprove'], refreshState)
   bridge.projects.onChanged(refreshScope)
   bridge.workspace.onChanged(refreshScope)
   bridge.context.onChanged(() => {

@@ -20,7 +20,7 @@ const TYPING_PAUSE_MS = 3000
 /** How often to check whether the user has left the text field that the approval would hide. */
 const RETRY_MS = 500
 
-export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
+export function startChat({ layout, sideBar, editorGroups, settings }: Workbench): void {
   let isApprovalWaiting = false
   /** Whether this tab was visible when the model's latest tool started. */
   let wasVisible = false
@@ -33,6 +33,7 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
         return { name: isTextOnly ? `${name}, text only` : name, isTextOnly }
       },
       raisePanel: layout.raisePanel,
+      followSettings: settings.follow,
       setApprovalWaiting(isWaiting) {
         isApprovalWaiting = isWaiting
         wasVisible = layout.isVisible(TAB_ID)

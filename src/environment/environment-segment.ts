@@ -5,10 +5,11 @@ import { createStatusSegment } from '../status-bar/status-segment'
 import { showToast } from '../toast/toast'
 import { rowLabel } from '../widgets/row-label'
 import { followState } from '../workbench/follow-state'
+import type { WindowSettings } from '../workbench/window-settings'
 import { DEFAULT_LABEL, environmentSegmentLabel } from './segment-label'
 
 /** The status-bar button that names the open environment and opens the picker. */
-export function createEnvironmentSegment(): HTMLElement {
+export function createEnvironmentSegment({ follow }: Pick<WindowSettings, 'follow'>): HTMLElement {
   let context: ShownContext | undefined
   /** The picker reports the outcome of its own switch. */
   let isPickerSwitching = false
@@ -29,7 +30,7 @@ export function createEnvironmentSegment(): HTMLElement {
     showLabel()
   }).catch(reportUnexpected)
   // The first profile changes the label, too.
-  bridge.settings.onChanged(showLabel)
+  follow(['environmentProfiles'], showLabel)
   return element
 
   function showLabel() {

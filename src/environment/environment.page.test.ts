@@ -36,7 +36,7 @@ async function listWith(active: 'vm' | 'cloud', openRoot?: string) {
 }
 
 async function openPicker() {
-  await page.evaluate(() => document.body.replaceChildren(createEnvironmentSegment()))
+  await page.evaluate(() => document.body.replaceChildren(createEnvironmentSegment({ follow() {} })))
   await click('#status-environment')
   await page.waitForSelector('#env-picker-list > *')
 }

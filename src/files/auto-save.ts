@@ -1,29 +1,25 @@
 import { createKeyedDebounce } from '@tarn-forge/common/debounce'
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName } from '../editor/file-uri'
-import { followState } from '../workbench/follow-state'
+import type { WindowSettings } from '../workbench/window-settings'
 import { type Documents, hasFile } from './documents'
 import { type Saving, showSaveFailure } from './saving'
 
 const AUTO_SAVE_DELAY_MS = 1000
 
 /** While Auto Save is on, saves each edited file after a debounce. Untitled documents are skipped. */
-export function startAutoSave(documents: Documents, { consent }: Saving): void {
+export function startAutoSave(documents: Documents, { consent }: Saving, settings: WindowSettings): void {
   let isOn = false
   const debounce = createKeyedDebounce(save, AUTO_SAVE_DELAY_MS)
   /** Documents whose save failure has been reported. It is reported only once until a save succeeds. */
   const reportedFailures = new Set<string>()
 
-  followState(bridge.files.autoSave, bridge.files.onAutoSaveChanged, setEnabled).catch(reportUnexpected)
   documents.onDidChangeDirty((uri, dirty) => !dirty && reportedFailures.delete(uri))
   documents.onDidEdit(scheduleSave)
-
-  function setEnabled(on: boolean) {
-    isOn = on
+  settings.follow(['autoSave'], ({ autoSave }) => {
+    isOn = autoSave === true
     documents.dirtyModels().forEach(scheduleSave)
-  }
+  })
 
   function scheduleSave(model: TextModel) {
     if (isOn && hasFile(model)) debounce.schedule(model)

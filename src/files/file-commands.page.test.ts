@@ -1,6 +1,7 @@
 import { textHash } from '@tarn-forge/common/text-hash'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { LeaveQuestion } from '../../host/files/channels'
+import type { SettingsEditorSnapshot } from '../../host/settings/channels'
 import type * as codeEditor from '../editor/code-editor'
 import type * as editorGroupsModule from '../editor/editor-groups'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
@@ -18,6 +19,7 @@ declare global {
   /** Each write waits for this, then fails for the files named in `failingFiles`. */
   var writing: Promise<unknown>
   var failingFiles: string[]
+  var setAutoSave: (on: boolean) => void
 }
 
 const page = await openWorkbenchWith('files/file-commands')
@@ -50,9 +52,13 @@ beforeAll(async () => {
     }
     answers['file.save'] = (uri, ...args) => write(nameOf(uri), ...args)
     answers['files.read'] = (path, _knownHash, wasWhole) => read(nameOf(path), wasWhole)
-    answers['files.autoSave'] = false
     answers['build.saveDirtyDone'] = true
     answers['workspace.addRecent'] = { ok: true, info: { root: null, name: null } }
+    window.setAutoSave = (autoSave) => {
+      const values = { autoSave, colorTheme: 'dark', themeChosen: true }
+      const snapshot: Partial<SettingsEditorSnapshot> = { values, writeOnly: {} }
+      push('settings.onChanged', snapshot as SettingsEditorSnapshot)
+    }
     window.groups = workbench.editorGroups
     initFileCommands({ ...workbench, opener: { ...workbench.opener, openInTab: groups.openInActiveGroup } })
   })
@@ -62,7 +68,7 @@ beforeEach(async () => {
   // A save of the last test may still be waiting for Redo.
   await advanceClock(page, 1000)
   await page.evaluate(() => {
-    push('files.onAutoSaveChanged', false)
+    setAutoSave(false)
     groups.closeGroup(2)
     for (const uri of groups.activeGroup().tabs.uris()) groups.activeGroup().tabs.close(uri)
     window.disk = { ann: 'ann', bob: 'bob', cid: 'cid' }
@@ -440,7 +446,7 @@ test('leaving the page right after Save does not ask', async () => {
 })
 
 test('Auto Save is debounced and reports a failure only once', async () => {
-  await choose('files.onAutoSaveChanged', true)
+  await page.evaluate(() => setAutoSave(true))
   await page.evaluate(() => void (failingFiles = ['bob']))
   await type('1', 'bob', 'cid')
   await advanceClock(page, 600)
@@ -616,7 +622,7 @@ test('a deleted file is marked on its tab, and only Save or the question on clos
   expect(await deleted()).toEqual(['file:///cid (deleted)'])
 
   await type('1', 'cid')
-  await choose('files.onAutoSaveChanged', true)
+  await page.evaluate(() => setAutoSave(true))
   await advanceClock(page, 1100)
   expect(await toast()).toBe('could not save cid: it was deleted; Save creates it again')
   await choose('file.onMenuSaveAll')
@@ -834,7 +840,7 @@ test.each([
     else delete disk.cid
   }, text)
   await choose('fsops.onChanged', { parent: '' })
-  await choose('files.onAutoSaveChanged', true)
+  await page.evaluate(() => setAutoSave(true))
   await advanceClock(page, 1100)
   await page.evaluate(() => void (disk.cid = 'cid'))
   await choose('fsops.onChanged', { parent: '' })

@@ -13,6 +13,7 @@ import { dispatch } from '../dom/page-events'
 import type { CodeEditor, TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
+import type { WindowSettings } from '../workbench/window-settings'
 import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
 import { type Rename, toRename } from './rename'
@@ -23,6 +24,7 @@ import { keepUnsavedText } from './unsaved-text'
 interface FileCommandsHost extends SavingHost {
   documents: Documents
   saving: Saving
+  settings: WindowSettings
   keyChords: KeyChords
 }
 
@@ -30,7 +32,7 @@ const SAVE_ALL_CHORD_TIMEOUT_MS = 3000
 
 /** Tracks the documents of all editors, handles the File menu, and confirms before unsaved text is lost. */
 export function initFileCommands(host: FileCommandsHost): void {
-  const { monaco, editorGroups, documents, saving, opener, keyChords } = host
+  const { monaco, editorGroups, documents, saving, settings, opener, keyChords } = host
   let untitledCount = 0
 
   editorGroups.forEachEditor(trackEditor)
@@ -49,7 +51,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     if (renamed) replaceDocuments(toRename(renamed))
     documents.refresh()
   })
-  startAutoSave(documents, saving)
+  startAutoSave(documents, saving, settings)
 
   editorGroups.beforeUserClose = saving.mayClose
   Object.assign(window, {

@@ -5,8 +5,9 @@ import { initFileCommands } from './file-commands'
 import { sampleDocument } from './sample-document'
 import { restoreUnsavedText } from './unsaved-text'
 
-export function startFiles({ monaco, editorGroups, documents, saving, keyChords, opener }: Workbench): void {
-  initFileCommands({ monaco, editorGroups, documents, saving, keyChords, opener })
+export function startFiles(workbench: Workbench): void {
+  const { monaco, documents, opener } = workbench
+  initFileCommands(workbench)
   bridge.aot
     .rootInfo()
     .then(

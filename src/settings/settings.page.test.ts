@@ -29,7 +29,8 @@ await page.evaluate(() => {
       blankClears: false,
     })),
     categories: [{ id: 'general', label: 'General' }],
-    values,
+    // Otherwise the page would store its theme.
+    values: { colorTheme: 'dark', themeChosen: true, ...values },
     modified: Object.keys(values),
     writeOnly: { apiKey: { configured: Boolean(apiKey), source: apiKey ? 'settings' : null } },
     unknown: [{ key: 'byHand', preview: '1' }],

@@ -13,8 +13,8 @@ export function startSettings({
   menus,
   sideBar,
   opener,
-  writeSetting,
-}: Pick<Workbench, 'menus' | 'sideBar' | 'opener' | 'writeSetting'>): void {
+  settings,
+}: Pick<Workbench, 'menus' | 'sideBar' | 'opener' | 'settings'>): void {
   let dialog: Dialog | undefined
   const toggle = () => {
     if (dialog?.isOpen()) dialog.requestClose()
@@ -29,7 +29,7 @@ export function startSettings({
   async function openDialog() {
     const { createSettingsView } = await import('./settings-view')
     if (dialog?.isOpen()) return
-    const view = createSettingsView({ ...bridge.settings, set: writeSetting, openFile, notify: showToast })
+    const view = createSettingsView({ ...bridge.settings, set: settings.write, openFile, notify: showToast })
     dialog = openModalDialog({
       id: 'ux6-settings-overlay',
       title: 'Settings',

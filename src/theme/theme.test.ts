@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { applyTheme, dim, resolveTheme, type SettingsWriter, type ThemeHost, withThemeApply } from './theme'
+import type { SettingsWriter } from '../workbench/window-settings'
+import { applyTheme, dim, resolveTheme, type ThemeHost } from './theme'
 
 function hostWith(settings: Record<string, unknown>, prefersLight = false) {
   const written: [string, unknown][] = []
@@ -43,13 +44,4 @@ test('applying stores the theme as chosen, once', () => {
     ['colorTheme', 'light'],
     ['themeChosen', true],
   ])
-})
-
-test('the settings dialog repaints only after a successful write', async () => {
-  const { host, painted } = hostWith({ colorTheme: 'dark', themeChosen: true })
-  const refuse = (async () => ({ ok: false, reason: 'no' })) as SettingsWriter
-  await withThemeApply(refuse, host)('colorTheme', 'light')
-  expect(painted).toEqual([])
-  await withThemeApply(host.set, host)('colorTheme', 'light')
-  expect(painted).toEqual(['light xpp-light'])
 })

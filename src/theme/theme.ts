@@ -1,8 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { chosenTheme, SHOWN_THEME_KEY, type Theme } from '@tarn-forge/common/theme'
-import type { TarnForgeBridge } from '../../host/bridge/channels'
 import { h } from '../dom/h'
-import { followState } from '../workbench/follow-state'
+import type { SettingsWriter, WindowSettings } from '../workbench/window-settings'
 
 export interface ThemeHost {
   /** The elements that carry the theme as `data-theme`; the style sheet switches its palette on it. */
@@ -18,16 +17,11 @@ export interface ThemeHost {
   prefersLight(): boolean
 }
 
-export type SettingsWriter = TarnForgeBridge['settings']['set']
-
 /**
  * Paints the theme that the host has set on the page, or else the system's preferred one, then keeps the theme in sync
- * with the settings. Returns a settings writer that applies a new colour theme without waiting for the host's push.
+ * with the settings.
  */
-export function startTheme(
-  settings: Pick<TarnForgeBridge['settings'], 'get' | 'set' | 'onChanged'>,
-  setEditorTheme: (name: string) => void,
-): SettingsWriter {
+export function startTheme(settings: WindowSettings, setEditorTheme: (name: string) => void): void {
   const themeColor = document.head.appendChild(h('meta', { name: 'theme-color' }))
   const host: ThemeHost = {
     roots: [document.documentElement, document.getElementById('app') ?? document.body],
@@ -40,12 +34,8 @@ export function startTheme(
       themeColor.content = isDimmed ? dim(colour, style.getPropertyValue('--backdrop')) : colour
     },
     settings: {},
-    set: settings.set,
+    set: settings.write,
     prefersLight: () => matchMedia('(prefers-color-scheme: light)').matches,
-  }
-  const onSettings = ({ values }: { values: Record<string, unknown> }) => {
-    host.settings = values
-    applyTheme(resolveTheme(host), host)
   }
   const initial = document.documentElement.dataset.theme as Theme | undefined
   paintTheme(initial ?? resolveTheme(host), host)
@@ -55,8 +45,10 @@ export function startTheme(
   // Dialogs of the page are children of <body>, those of the shell of <html>.
   const dialogs = new MutationObserver(host.updateWindowColor)
   for (const parent of [document.documentElement, document.body]) dialogs.observe(parent, { childList: true })
-  followState(settings.get, settings.onChanged, onSettings).catch(reportUnexpected)
-  return withThemeApply(settings.set, host)
+  settings.follow(['colorTheme', 'themeChosen'], (values) => {
+    host.settings = values
+    applyTheme(resolveTheme(host), host)
+  })
 }
 
 /** Returns the stored theme if one has been chosen, and the system's preference otherwise. */
@@ -79,18 +71,6 @@ export function applyTheme(theme: Theme, host: ThemeHost): void {
     if (host.settings[key] === value) continue
     host.settings = { ...host.settings, [key]: value }
     host.set(key, value).catch(reportUnexpected)
-  }
-}
-
-export function withThemeApply(set: SettingsWriter, host: ThemeHost): SettingsWriter {
-  return async (key, value) => {
-    const result = await set(key, value)
-    if (key === 'themeChosen' && result.ok) host.settings = { ...host.settings, themeChosen: value }
-    if (key === 'colorTheme' && result.ok) {
-      host.settings = { ...host.settings, colorTheme: value }
-      applyTheme(value === 'light' ? 'light' : 'dark', host)
-    }
-    return result
   }
 }
 

@@ -21,6 +21,7 @@ import { createWorkbenchLayout } from '../layout/workbench-layout'
 import { createRecentFiles } from '../quick-open/recent-files'
 import { createStatusBar } from '../status-bar/status-bar'
 import { startTheme } from '../theme/theme'
+import { createWindowSettings } from './window-settings'
 import type { Workbench } from './workbench'
 
 /** Creates the shared services without waiting for the host. Throws when the page skeleton is incomplete. */
@@ -30,7 +31,8 @@ export function createWorkbench(): Workbench {
   monaco.installEditorWorker()
   registerXppLanguage(monaco)
   registerDocumentLanguages(monaco)
-  const writeSetting = startTheme(bridge.settings, monaco.editor.setTheme)
+  const settings = createWindowSettings(bridge.settings)
+  startTheme(settings, monaco.editor.setTheme)
 
   const layout = createWorkbenchLayout()
   const sideBar = createSideBar(layout)
@@ -70,6 +72,6 @@ export function createWorkbench(): Workbench {
     opener,
     recentFiles,
     languageDocuments,
-    writeSetting,
+    settings,
   }
 }

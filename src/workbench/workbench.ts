@@ -13,7 +13,7 @@ import type { SideBar } from '../layout/side-bar'
 import type { WorkbenchLayout } from '../layout/workbench-layout'
 import type { RecentFiles } from '../quick-open/recent-files'
 import type { StatusBar } from '../status-bar/status-bar'
-import type { SettingsWriter } from '../theme/theme'
+import type { WindowSettings } from './window-settings'
 
 /** The page's shared services. Each feature's `start.ts` receives them and registers what the feature adds. */
 export interface Workbench {
@@ -36,6 +36,5 @@ export interface Workbench {
   opener: FileOpener
   recentFiles: RecentFiles
   languageDocuments: LanguageDocuments
-  /** Stores a setting. A new colour theme is applied at once, without waiting for the host's push. */
-  writeSetting: SettingsWriter
+  settings: WindowSettings
 }

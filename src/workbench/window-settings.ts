@@ -1,0 +1,52 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { TarnForgeBridge } from '../../host/bridge/channels'
+import type { SettingsEditorSnapshot } from '../../host/settings/channels'
+import { followState } from './follow-state'
+
+export type SettingsWriter = TarnForgeBridge['settings']['set']
+
+export interface WindowSettings {
+  /** Stores a setting. */
+  write: SettingsWriter
+  /**
+   * Calls `apply` with the stored values of these settings, once they are known and after each change, whoever makes it. A
+   * setting at its default has no value, and a secret only the state of one.
+   */
+  follow(keys: string[], apply: (values: Record<string, unknown>) => void): void
+}
+
+/** Reads the settings once for all features. The host doesn't push a change to the window that has made it. */
+export function createWindowSettings({
+  get,
+  set,
+  onChanged,
+}: Pick<TarnForgeBridge['settings'], 'get' | 'set' | 'onChanged'>): WindowSettings {
+  const changed = createEmitter<[SettingsEditorSnapshot]>()
+  let latest: SettingsEditorSnapshot | undefined
+  const accept = (snapshot: SettingsEditorSnapshot) => {
+    latest = snapshot
+    changed.emit(snapshot)
+  }
+  followState(get, onChanged, accept).catch(reportUnexpected)
+
+  return {
+    async write(key, value) {
+      const result = await set(key, value)
+      if (result.ok) accept(result.snapshot)
+      return result
+    },
+    follow(keys, apply) {
+      let applied: string | undefined
+      const applyChange = ({ values, writeOnly }: SettingsEditorSnapshot) => {
+        const followed = Object.fromEntries(keys.map((key) => [key, writeOnly[key] ?? values[key]]))
+        const text = JSON.stringify(followed)
+        if (text === applied) return
+        applied = text
+        apply(followed)
+      }
+      changed.on(applyChange)
+      if (latest) applyChange(latest)
+    },
+  }
+}
