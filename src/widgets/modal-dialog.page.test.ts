@@ -128,6 +128,13 @@ test('a failure focuses the control that it is about, and editing that removes i
   expect(await statusText()).toBe('')
 })
 
+test('Escape closes a dialog in which only a search was typed', async () => {
+  await page.evaluate(() => openTestDialog({ content: [textInput({ type: 'search' })] }))
+  await page.keyboard.type('x')
+  await page.keyboard.press('Escape')
+  expect((await state()).open).toEqual([])
+})
+
 test('Escape and a click on the backdrop ask before they discard what was typed', async () => {
   await page.evaluate(() => openTestDialog())
   await page.keyboard.type('x')

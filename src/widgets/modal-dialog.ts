@@ -41,7 +41,7 @@ export interface DialogOptions {
   classes?: Partial<Record<DialogPart, string>>
   /**
    * Asked by `requestClose`, the "×", Escape and a click on the backdrop; false keeps the dialog open. By default the
-   * user is asked whether to discard what was typed or ticked, except in filters, which have `data-filter`.
+   * user is asked whether to discard what was typed or ticked, except in search fields, and in filters, which have `data-filter`.
    */
   canClose?: () => boolean | Promise<boolean>
   /** Whether closing would lose entries. By default, anything that was typed or ticked counts. */
@@ -80,7 +80,7 @@ export interface Dialog {
 }
 
 /** The controls whose state isn't worth a question. */
-const NO_ENTRY = 'select, [type="radio"], [data-filter]'
+const NO_ENTRY = 'select, [type="radio"], [type="search"], [data-filter]'
 
 interface OpenDialog {
   id: string
