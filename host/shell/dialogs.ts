@@ -1,5 +1,5 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { DesktopShell, FileDialogOptions, ShellWindow } from './desktop-shell'
+import type { DesktopShell, FileDialogOptions, MessageOptions, ShellWindow } from './desktop-shell'
 import { checkChoice, createFolder, initialLocation, listFolder, type Purpose } from './file-choice'
 import type { DialogMessage, ShellMessage } from './overlay-messages'
 import type { BrowserWindow } from './shell-window'
@@ -56,6 +56,16 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
     })
   }
 
+  function isAsked(options: MessageOptions, over: ShellWindow) {
+    const question = JSON.stringify(options)
+    return [...open.values()].some(
+      ({ window, openMessage }) =>
+        window === browserWindow(over) &&
+        openMessage.kind === 'message-box' &&
+        JSON.stringify(openMessage.options) === question,
+    )
+  }
+
   async function choosePath(purpose: Purpose, options: FileDialogOptions, over: ShellWindow) {
     const location = await initialLocation(purpose, options.defaultPath, lastFolder)
     const filters = options.filters ?? []
@@ -94,6 +104,8 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
   return {
     showMessage(options, over) {
       const closed = options.cancelButton ?? options.buttons.length - 1
+      // Keys that are pressed again while the host is busy ask the same. One answer acts once.
+      if (isAsked(options, over)) return Promise.resolve(closed)
       return show(
         over,
         closed,

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import type { Page } from 'puppeteer-core'
 import { afterAll, expect, test, vi } from 'vitest'
+import { pause } from '../../src/testing/pause'
 import { connectToBrowser, REMOTE_DEBUGGING_ENV } from '../testing/application'
 import { dialogShows } from '../testing/dialog-shows'
 import { openLink } from './desktop-files'
@@ -131,11 +132,13 @@ test('accelerators run after the page, and only for keys that it did not handle'
   window.destroy()
 })
 
-test('message boxes can be open in several windows, survive a reload and work by keyboard', async () => {
+test('message boxes can be open in several windows, ask once, survive a reload and work by keyboard', async () => {
   const [first, second] = [await openPage(), await openPage()]
   const ask = (over: ShellWindow, message: string) =>
     shell.showMessage({ type: 'question', title: 'Test', message, buttons: ['Yes', 'No', 'Cancel'] }, over)
   const answers = [ask(first.window, 'first'), ask(second.window, 'second'), ask(second.window, 'third')]
+
+  expect(await ask(first.window, 'first')).toBe(2)
 
   await first.window.reload()
   await dialogShows(first.page, 'Test', '?', 'first', 'Yes', 'No', 'Cancel')
@@ -177,6 +180,7 @@ test('file dialogs complete typed names, create folders and ask before replacing
   await dialogShows(page, 'Create', 'Cancel')
   await page.keyboard.type('Found\n')
   await dialogShows(page, '..', 'New Folder…')
+  await pause(page)
   await page.keyboard.press('Enter')
   expect(await created).toBe(join(models, 'Found'))
 
@@ -187,6 +191,7 @@ test('file dialogs complete typed names, create folders and ask before replacing
 
   const saved = shell.chooseSavePath({ title: 'Save', defaultPath: join(models, 'Sales.xml') }, window)
   await dialogShows(page, 'Save')
+  await pause(page)
   await page.keyboard.press('Enter')
   await dialogShows(page, '“Sales.xml” exists already. Replace it?')
   await page.keyboard.press('ArrowLeft')
@@ -199,6 +204,7 @@ test('file dialogs complete typed names, create folders and ask before replacing
   await dialogShows(page, '..', 'Found', 'Foundation', 'Sales.xml', 'Source')
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
   await dialogShows(page, 'Save', join(models, 'Found', 'New.xml'), '..', 'Source')
+  await pause(page)
   await page.keyboard.press('Enter')
   expect(await moved).toBe(join(models, 'Found', 'New.xml'))
 

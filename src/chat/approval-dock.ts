@@ -128,7 +128,7 @@ function renderApproval(
     if (event.key !== 'Escape' && (event.key !== 'Enter' || event.shiftKey)) return
     event.preventDefault()
     event.stopPropagation()
-    // A key that is still held from the prompt or the previous approval must not answer this one.
+    // A held Escape must not deny the next approval, too.
     if (!event.repeat) answer(event.key === 'Enter' && event.target !== deny)
   }
 

@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { ChatState, ChatTurnEvent } from '../../host/chat/channels'
 import { fakeHost } from '../testing/fake-host'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
+import { pause } from '../testing/pause'
 import type * as start from './start'
 
 declare const { startChat }: typeof start
@@ -142,8 +143,12 @@ test('an approval is answered by keyboard, but never by typing elsewhere', async
   await send('a')
   await ask('1')
   expect(await texts('.chat-approval-title-text')).toEqual(['⚠ Change A.xml?'])
-  await page.keyboard.press('Enter')
+  await pause(page)
+  await page.keyboard.down('Enter')
   await ask('2')
+  // The key is held.
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await page.focus('.panel-tab')

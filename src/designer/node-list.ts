@@ -84,7 +84,7 @@ export function createNodeList(label: string, select: (nodeId: string) => void) 
 
   function setLastMove(move: typeof lastMove) {
     lastMove = move
-    element.classList.toggle('repeats-move', move !== undefined)
+    element.toggleAttribute('data-quick-press', move !== undefined)
   }
 
   function isAtLastMove({ clientX, clientY }: MouseEvent): boolean {

@@ -102,6 +102,7 @@ export function createSessionView(
     if (!(added?.button instanceof HTMLElement) || !added.button.isConnected) return
     // The key would also press the button.
     event.preventDefault()
+    added.button.dataset.quickPress = ''
     added.button.focus()
   }
 

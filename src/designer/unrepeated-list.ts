@@ -16,13 +16,7 @@ export function createUnrepeatedList(session: DesignerPanelSession) {
 
   function createRow({ number, message, canApply }: UnrepeatedEdit) {
     const decide = (label: string, title: string, apply: boolean) =>
-      toolButton(label, {
-        title,
-        onclick({ detail: clickCount }) {
-          // Another edit takes the place of a decided one, so the second half of a double click can land here.
-          if (clickCount < 2) session.send({ kind: 'decide', edit: number, apply })
-        },
-      })
+      toolButton(label, { title, onclick: () => session.send({ kind: 'decide', edit: number, apply }) })
     return h(
       'div',
       { className: 'row' },

@@ -32,7 +32,11 @@ export function claimFocus(): FocusClaim {
     field.value = earlier.value
     earlier.value = ''
   }
-  field.addEventListener('keydown', (event) => event.key === 'Escape' && !event.isComposing && cancel())
+  field.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape' && !event.isComposing) cancel()
+    // No text begins with an Enter: an impatient user asks for the view again.
+    if (event.key === 'Enter' && field.value === '') event.preventDefault()
+  })
   document.body.append(field)
   field.focus({ preventScroll: true })
   return { give, cancel }
@@ -57,6 +61,9 @@ export function claimFocus(): FocusClaim {
     if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
   }
 }
+
+/** Whether an element collects, or has collected, what is typed for a view that is loading. */
+export const isFocusClaim = (element: Element) => element.matches('.focus-claim')
 
 /** Set while a dialog is being loaded. */
 let dialogClaim: FocusClaim | undefined

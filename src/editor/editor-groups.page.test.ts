@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openPageWith } from '../testing/open-page-with'
+import { pause } from '../testing/pause'
 import type * as codeEditor from './code-editor'
 import type * as editorGroupsModule from './editor-groups'
 
@@ -124,6 +125,7 @@ test('the right-hand neighbour takes the place of a closed tab', async () => {
   await page.click(tab('bob'))
   await page.click(tab('bob'), { button: 'middle' })
   expect(await shown()).toEqual(['ann CID | // cid'])
+  await pause(page)
   await page.click(tab('cid'), { button: 'middle' })
   expect(await shown()).toEqual(['ANN | // ann'])
 })

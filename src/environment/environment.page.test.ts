@@ -2,6 +2,7 @@ import type { EnvironmentProfile } from '@tarn-forge/environment'
 import { beforeEach, expect, test } from 'vitest'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
+import { pause } from '../testing/pause'
 import type * as segmentModule from './environment-segment'
 
 declare const { createEnvironmentSegment }: typeof segmentModule
@@ -127,6 +128,7 @@ test('a new profile is validated in the page and holds only the fields of its ki
   await page.keyboard.press('Enter')
   await expectText('#env-replace h2', 'Replace profile cloud?')
   expect(await host.called('env.upsert')).toEqual([])
+  await pause(page)
   await page.keyboard.press('Enter')
   await expectText('#env-new, .xpp-toast', 'environment profile "cloud" saved')
   expect(await host.called('env.upsert')).toEqual([[ude]])

@@ -60,8 +60,7 @@ export async function openCreateModelDialog(): Promise<void> {
     else dialog.status.clear()
   })
   next.disabled = false
-  next.onclick = (event) => {
-    if (isRepeatedClick(event)) return
+  next.onclick = () => {
     const problem = parameters.firstProblem(models)
     if (problem) {
       dialog.status.showError(problem.message, problem.control)
@@ -76,8 +75,7 @@ export async function openCreateModelDialog(): Promise<void> {
     dialog.showPage(parametersPage)
   }
 
-  async function create(event: MouseEvent) {
-    if (isRepeatedClick(event)) return
+  async function create() {
     const request = { ...parameters.values(), references: references.checkedValues() }
     const result = await dialog.whileBusy(commit, 'creating…', () =>
       shown.models.create(request).catch(ipcFailure('create failed')),
@@ -85,11 +83,6 @@ export async function openCreateModelDialog(): Promise<void> {
     if (result.ok) showModelCreated(dialog, request.name, result, shown)
     else dialog.showFailure(result.reason)
   }
-}
-
-/** "Create" replaces "Next", so the second click of a double click could otherwise skip the references. */
-function isRepeatedClick(event: MouseEvent): boolean {
-  return event.detail > 1
 }
 
 function createParametersStep() {

@@ -1,6 +1,7 @@
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
+import { pause } from '../testing/pause'
 
 test("a new user sees What's New, then the tour, and opens a class from the welcome page", async () => {
   const aotRoot = tempFolder({
@@ -14,6 +15,7 @@ test("a new user sees What's New, then the tour, and opens a class from the welc
   await page.waitForSelector('.tour-card')
   for (const step of [1, 2, 3, 4, 5]) {
     expect(await textOf('.tour-card-footer')).toBe(`${step} of 5Skip${step < 5 ? 'Next' : 'Done'}`)
+    await pause(page)
     await page.keyboard.press('Enter')
   }
   await page.waitForSelector('#dock-bottom', { hidden: true })

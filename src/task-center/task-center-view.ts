@@ -109,7 +109,14 @@ function createSection(title: string) {
 function createLiveRow(opId: string, cancel: (opId: string) => void) {
   const label = h('span', { className: 'row-text', title: opId })
   const progress = h('span', { className: 'row-detail' })
-  const cancelButton = iconButton(closeIcon, 'Cancel', { onclick: () => cancel(opId) })
+  /** A second cancel stops the running step, so a slow host must not get one that was meant as the first. */
+  let isSent = false
+  const cancelButton = iconButton(closeIcon, 'Cancel', {
+    onclick() {
+      if (!isSent) cancel(opId)
+      isSent = true
+    },
+  })
   const element = h(
     'div',
     { className: 'row task-live' },
@@ -122,6 +129,7 @@ function createLiveRow(opId: string, cancel: (opId: string) => void) {
     element,
     show(task: TaskLiveRow) {
       const { cancelRequested, canCancelAgain = false } = task
+      if (canCancelAgain !== element.classList.contains('can-cancel-again')) isSent = false
       element.classList.toggle('can-cancel-again', canCancelAgain)
       label.textContent = cancelRequested ? `${task.label} (cancelling…)` : task.label
       progress.textContent = canCancelAgain ? 'cancel again to stop this step' : (task.progress ?? '')

@@ -52,7 +52,11 @@ test('an operation is cancelled while its progress changes, and moves to the his
   await change('updated', operation('Fleet', { progress: 0.5 }))
   await expect.poll(rows).toContain('◌Fleet50%')
   await page.mouse.up()
-  expect(await page.evaluate(() => calls.at(-1))).toEqual(['lro.cancel', 'Fleet'])
+  // The host hasn't reported the cancel yet, and would stop the running step on another one.
+  await page.click('.task-live button')
+  expect(await page.evaluate(() => calls.filter(([name]) => name === 'lro.cancel'))).toEqual([
+    ['lro.cancel', 'Fleet'],
+  ])
 
   // The editor takes a focus that is lost, and the panel would close.
   const focusLost = page.evaluate(

@@ -2,6 +2,7 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import type { TarnForgeBridge } from '../../host/bridge/channels'
 import { type BridgeMember, bridgeTable } from '../../host/bridge/table'
+import { guardPresses } from '../dom/press-guard'
 
 type Table = typeof bridgeTable
 /** The bridge's functions of one kind, keyed by "namespace.member". */
@@ -41,6 +42,9 @@ declare global {
   /** The pushes that the page has subscribed to. */
   var subscribed: Set<string>
 }
+
+// In a real window the shell's script does this.
+guardPresses()
 
 const pushed = createEmitter<[member: string, payload: unknown[]]>(reportError)
 

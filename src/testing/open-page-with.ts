@@ -1,6 +1,7 @@
 import puppeteer, { type Page } from 'puppeteer-core'
-import { afterAll, inject } from 'vitest'
+import { afterAll, beforeEach, inject } from 'vitest'
 import type {} from './fake-bridge'
+import { pause } from './pause'
 import type {} from './shared-browser'
 import { openTestPage, VIEWPORT } from './test-pages'
 
@@ -8,6 +9,8 @@ import { openTestPage, VIEWPORT } from './test-pages'
 export async function openPageWith(...modules: string[]): Promise<Page> {
   const browser = await puppeteer.connect({ browserWSEndpoint: inject('browser'), defaultViewport: VIEWPORT })
   const page = await openTestPage(browser, inject('pageAddress'), modules)
+  // The presses of one test don't belong to those of the former one.
+  beforeEach(() => pause(page))
   afterAll(async () => {
     await page.browserContext().close()
     await browser.disconnect()

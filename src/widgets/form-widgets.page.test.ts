@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openPageWith } from '../testing/open-page-with'
+import { pause } from '../testing/pause'
 import type * as buttons from './buttons'
 import type * as checklist from './checklist'
 import type * as editableRows from './editable-rows'
@@ -172,8 +173,14 @@ test('editable rows focus a new row, and keep the focus in the list after a remo
       }),
     )
   })
-  await press('Tab', 'Enter')
+  await press('Tab')
+  // The button of the next row gets the focus while the key is held.
+  for (let repeat = 0; repeat < 2; repeat++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
   expect(await inputValues()).toEqual(['b'])
-  await press('Enter', 'Enter', 'c')
+  await pause(page)
+  await press('Enter')
+  await pause(page)
+  await press('Enter', 'c')
   expect(await inputValues()).toEqual(['c'])
 })

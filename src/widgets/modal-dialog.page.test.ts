@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type * as focusClaim from '../dom/focus-claim'
 import { openPageWith } from '../testing/open-page-with'
+import { pause } from '../testing/pause'
 import type * as buttons from './buttons'
 import type * as prompts from './dialog-prompts'
 import type * as fields from './fields'
@@ -95,6 +96,7 @@ test('a dialog that appears while the user types is not answered by the text', a
   await page.evaluate(() => openTestDialog({ content: [] }))
   await page.keyboard.type(' more text\n')
   expect(await state()).toEqual({ events: [], open: ['form'], focus: 'save' })
+  await pause(page)
   await page.keyboard.press('Enter')
   expect((await state()).events).toEqual(['save'])
 })

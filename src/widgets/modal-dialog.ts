@@ -2,7 +2,6 @@ import './modal-dialog.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { focusedByUser, focusInDialog } from '../dom/focus-claim'
 import { h } from '../dom/h'
-import { ignoreTypedAnswers } from '../dom/ignore-typed-answers'
 import { listen } from '../dom/listen'
 import { hasTypedSince } from '../dom/typing'
 import { showToast } from '../toast/toast'
@@ -129,12 +128,11 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (event.target !== overlay) return
     // The press would otherwise move the focus to <body>.
     event.preventDefault()
-    // The second press of a double click on the button that opened the dialog lands here.
-    if (event.button === 0 && event.detail <= 1 && !isBusy()) requestClose()
+    if (event.button === 0 && !isBusy()) requestClose()
   })
   overlay.addEventListener('pointerdown', (event) => {
-    // The second press of a double click lands on a button that the first has disabled, and what is typed next belongs in
-    // the field that has the focus. A disabled button gets no "mousedown".
+    // A press on a disabled button would take the focus from the field that the user goes on typing in. Such a button gets
+    // no "mousedown".
     if (event.target instanceof Element && event.target.closest('button:disabled')) event.preventDefault()
   })
   overlay.addEventListener('input', ({ target }) => {
@@ -144,7 +142,6 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (event.key === 'Tab') wrapFocus(event, box)
     else if (event.key === 'Enter' && options.submitOnEnter) submit(event, footer)
   })
-  ignoreTypedAnswers(box)
   const removeEscapeListener = listen(window, 'keydown', handleEscape, true)
 
   if (!hasToWait) document.body.append(overlay)

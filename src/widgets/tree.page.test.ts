@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openPageWith } from '../testing/open-page-with'
+import { pause } from '../testing/pause'
 import type * as treeModule from './tree'
 import type { Tree, TreeNode } from './tree'
 
@@ -273,6 +274,7 @@ test('row actions work by keyboard and mouse without activating the row, and sur
   await showBoat('old')
   await press('Tab', 'Tab', 'Enter')
   await showBoat('new')
+  await pause(page)
   await press('Space')
   await page.click('.row-actions button')
   expect(await page.evaluate(() => ran)).toEqual(['✕ old', '✕ new', '↑ new'])

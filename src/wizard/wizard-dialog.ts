@@ -291,7 +291,7 @@ export async function openWizardDialog(
   }
 
   function onFinishClick({ detail: clickCount }: MouseEvent) {
-    // Finish takes the place of Next, so the second half of a double click on Next lands here.
+    // The first click of a double click may have failed already.
     if (clickCount < 2) commit().catch(reportUnexpected)
   }
 

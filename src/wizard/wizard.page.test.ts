@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ModelRecord } from '../../host/models/channels'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
+import { pause } from '../testing/pause'
 import type * as start from './start'
 
 declare const { installWizardLauncher }: typeof start
@@ -32,6 +33,7 @@ async function open(wizardId: string, prefill: object = { ...DESTINATION, target
 /** Runs actions: ">" is Enter, "<" is Back, "+" adds a row to the last list, "id=value" fills in a field. */
 async function perform(...actions: string[]) {
   for (const action of actions) {
+    await pause(page)
     if (action === '>') await page.keyboard.press('Enter')
     else if (action === '<') await page.click('.wizard-back')
     else if (action === '+')
@@ -267,6 +269,7 @@ test('Enter on Back goes back until the first step', async () => {
   await open('table')
   await perform('>', '>')
   await page.focus('.wizard-back')
+  await pause(page)
   for (let press = 0; press < 2; press++) await page.keyboard.press('Enter')
   expect(await page.$eval(':focus', ({ id }) => id)).toBe('wizard-f-name')
 })

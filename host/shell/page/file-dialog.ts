@@ -195,7 +195,7 @@ export function showFileDialog(
         role: 'option',
         onclick: ({ detail }) => {
           input.focus()
-          // The first click of a double click has entered a folder, so the second one hits a row of that folder.
+          // The row ".." is the same in every folder, and a double click on it goes up only once.
           if (detail > 1) return
           if (entry.isFolder) openEntry(entry)
           else {
@@ -203,7 +203,7 @@ export function showFileDialog(
             activate(index)
           }
         },
-        ondblclick: () => active === index && !entry.isFolder && openEntry(entry),
+        ondblclick: () => !entry.isFolder && openEntry(entry),
       },
       entry.name,
     )

@@ -6,10 +6,10 @@ import styles from './layer.css?raw'
 
 // A closed shadow root, so that page code can neither read the shell's dialogs nor press their buttons.
 const host = h('div')
-const root = host.attachShadow({ mode: 'closed' })
+export const layerRoot = host.attachShadow({ mode: 'closed' })
 const sheet = new CSSStyleSheet()
 sheet.replaceSync([tokens.replace(':root', ':host'), controlStyles, menuStyles, styles].join('\n'))
-root.adoptedStyleSheets = [sheet]
+layerRoot.adoptedStyleSheets = [sheet]
 
 /** Shows an element in a modal layer above the page. Returns a function that closes it. */
 export function openLayer(label: string, content: HTMLElement, dismiss: () => void): () => void {
@@ -29,13 +29,13 @@ export function openLayer(label: string, content: HTMLElement, dismiss: () => vo
   // The page dims the browser's window buttons, too.
   if (content.matches('.box')) host.dataset.dimsWindow = ''
   if (!host.isConnected) document.documentElement.append(host)
-  root.append(layer)
+  layerRoot.append(layer)
   layer.showModal()
   return () => {
     layer.removeEventListener('close', dismiss)
     layer.close()
     layer.remove()
-    if (root.childElementCount > 0) return
+    if (layerRoot.childElementCount > 0) return
     host.remove()
     delete host.dataset.dimsWindow
   }
@@ -52,7 +52,7 @@ export function redirectKeyToLayer(event: KeyboardEvent): void {
   if (!event.isTrusted) return
   const fields = Object.fromEntries(KEY_FIELDS.map((field) => [field, event[field]]))
   const copy = new KeyboardEvent(event.type, { ...fields, bubbles: true, cancelable: true })
-  if (!(root.activeElement ?? root.lastElementChild)?.dispatchEvent(copy)) event.preventDefault()
+  if (!(layerRoot.activeElement ?? layerRoot.lastElementChild)?.dispatchEvent(copy)) event.preventDefault()
 }
 
 const KEY_FIELDS = [

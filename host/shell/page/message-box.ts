@@ -1,5 +1,4 @@
 import { h } from '../../../src/dom/h'
-import { ignoreTypedAnswers } from '../../../src/dom/ignore-typed-answers'
 import type { MessageOptions } from '../desktop-shell'
 import { openLayer } from './layer'
 
@@ -31,7 +30,6 @@ export function showMessageBox(options: MessageOptions, onButton: (button: numbe
     ),
     h('footer', {}, ...choices),
   )
-  ignoreTypedAnswers(box)
   box.addEventListener('keydown', (event) => {
     const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[event.key]
     const current = choices.indexOf(event.target as HTMLButtonElement)

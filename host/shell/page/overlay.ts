@@ -1,10 +1,12 @@
 // Runs in every page of every window before the page's own code, in an isolated world.
 import { h } from '../../../src/dom/h'
+import { guardPresses } from '../../../src/dom/press-guard'
 import { APP_ICON_DATA_URI } from '../app-icon'
 import type { ShellMessage } from '../overlay-messages'
 import { overrideBrowserDefaults, setUnloadGuard } from './browser-defaults'
 import { type FileDialog, showFileDialog } from './file-dialog'
 import { setMenuKeys, watchKeys } from './keys'
+import { layerRoot } from './layer'
 import { showMenu } from './menu'
 import { showMessageBox } from './message-box'
 import { onShellMessage, send } from './shell-connection'
@@ -64,6 +66,7 @@ function whenDomReady(show: () => void) {
 
 if (window === window.top) {
   onShellMessage(receive)
+  guardPresses(layerRoot)
   watchKeys()
   overrideBrowserDefaults()
   whenDomReady(reportTitle)
