@@ -14,6 +14,7 @@ import { saveText } from '../files/save-text'
 import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import { listDescriptors, scanModels } from '../models/descriptors'
+import { withModelLineEnds } from '../models/destination'
 import type { CheckChange } from '../scaffold/check-change'
 import type { KnownFiles } from './known-files'
 import { isNamesake } from './other-attachments'
@@ -135,7 +136,8 @@ export function createMetadataFiles({
         sentTables(fields).map(async (table) => [table, await findDataSourceFields(table)] as const),
       ),
     )
-    const proposed = await runTextTask('proposeText', target.relPath, current, fields, tableFields)
+    const text = await runTextTask('proposeText', target.relPath, current, fields, tableFields)
+    const proposed = current === null ? await withModelLineEnds(target.root, target.relPath, text) : text
     await checkChange({ relPath: target.relPath, current, proposed })
     if (shown && shown.current !== current) {
       const isKept =

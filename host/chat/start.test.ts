@@ -144,6 +144,18 @@ test('an approved write changes only the sent method, and search finds it', asyn
   expect(await chat.request('chat:pendingApproval')).toBeNull()
 })
 
+test('a new element has the line ends of its model, also in the preview', async () => {
+  const crlfDescriptor = descriptor('Fleet', 'Contoso', ['Base']).replaceAll('\n', '\r\n')
+  const chat = await startChat({}, { 'Fleet/Descriptor/Fleet.xml': crlfDescriptor })
+  const path = 'Fleet/Fleet/AxClass/Bus.xml'
+  const results = chat.runTools(newClass(path))
+  const { approvalId, preview } = await chat.nextApproval()
+  await chat.request('chat:approve', approvalId, true)
+  expect(await results).toEqual([`wrote ${path}`])
+  expect(chat.read(path)).toContain('class Bus\r\n{')
+  expect(chat.read(path)).toBe(preview.replace(/^\+/gm, ''))
+})
+
 test('a data source that the model adds lists the fields of its table', async () => {
   const form = 'Fleet/Fleet/AxForm/Cars.xml'
   const table =

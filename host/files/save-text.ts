@@ -49,7 +49,7 @@ export function saveText(fsPath: string, text: string, expectedHash?: string, is
  * Git or another program may have converted the file since its text was read, which `textHash` ignores. If the file has
  * several kinds of line ends, the text keeps its own.
  */
-function withLineEndsOf(old: string, text: string): string {
+export function withLineEndsOf(old: string, text: string): string {
   const [first, ...others] = new Set(old.match(/\r\n|\n|\r/g))
   return first === undefined || others.length > 0 ? text : text.replace(/\r\n|\n|\r/g, first)
 }

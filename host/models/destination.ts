@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { modelFolder, sameName } from '@tarn-forge/common/model-rules'
 import { type OmitPrebuilt, refusePrebuilt } from '../build/prebuilt-packages'
+import { withLineEndsOf } from '../files/save-text'
 import { listDescriptors, listOrEmpty, loadDescriptorFormat, mayBePackage, readOrEmpty } from './descriptors'
 
 export type UnknownFolderCode = 'unknown-package' | 'unknown-model'
@@ -38,20 +39,36 @@ export async function findModelFolder(
   )
 }
 
+/**
+ * Returns the text of a new element file with the line ends of its model's descriptor. Visual Studio writes all of a
+ * model's files with the same ones, so its first save would otherwise change every line.
+ */
+export async function withModelLineEnds(root: string, relPath: string, text: string): Promise<string> {
+  const [packageFolder = '', folder = ''] = relPath.split(/[\\/]/)
+  const model = (await declaredModels(root, packageFolder)).find((declared) =>
+    sameName(declared.folder, folder),
+  )
+  return model ? withLineEndsOf(model.descriptorText, text) : text
+}
+
 /** The folders of the models that the package's descriptors declare. Without descriptors, every folder of elements. */
 async function modelFoldersOf(root: string, packageFolder: string): Promise<string[]> {
   const existing = foldersIn(join(root, packageFolder))
-  const descriptors = listDescriptors(root, packageFolder)
-  if (descriptors.length === 0) {
+  const models = await declaredModels(root, packageFolder)
+  if (models.length === 0) {
     return existing.filter((name) =>
       foldersIn(join(root, packageFolder, name)).some((folder) => /^Ax[A-Z]/.test(folder)),
     )
   }
+  return models.map(({ folder }) => findSpelled(existing, folder) ?? folder)
+}
+
+async function declaredModels(root: string, packageFolder: string) {
   const { parseModelDescriptor } = await loadDescriptorFormat()
-  return descriptors.map(({ name, descriptorPath }) => {
-    const descriptor = parseModelDescriptor(readOrEmpty(join(root, descriptorPath)), descriptorPath)
-    const folder = modelFolder({ name, module: descriptor?.module ?? null }, packageFolder) ?? name
-    return findSpelled(existing, folder) ?? folder
+  return listDescriptors(root, packageFolder).map(({ name, descriptorPath }) => {
+    const descriptorText = readOrEmpty(join(root, descriptorPath))
+    const module = parseModelDescriptor(descriptorText, descriptorPath)?.module ?? null
+    return { folder: modelFolder({ name, module }, packageFolder) ?? name, descriptorText }
   })
 }
 

@@ -15,7 +15,7 @@ import { metadataAccess } from '../designer/related-elements'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
-import { findModelFolder } from '../models/destination'
+import { findModelFolder, withModelLineEnds } from '../models/destination'
 import { findEdtOrEnum } from '../wizard/resolve-types'
 import type { ExtensibleMember, ScaffoldRequest, ScaffoldResult } from './channels'
 import { type CheckSources, checkChange, missingReferenceError } from './check-change'
@@ -143,8 +143,9 @@ async function generateAndWrite(
 
   const target = facts?.element.name ?? request.targetName
   const extensionName = request.extensionName ?? (await pickFreeName(request.kind, target, isTaken))
-  const { fileName, xml } = generateElement({ ...request, extensionName }, facts)
+  const { fileName, xml: generated } = generateElement({ ...request, extensionName }, facts)
   const relPath = pathOf(extensionName)
+  const xml = await withModelLineEnds(root, relPath, generated)
   await checkChange(sources, { relPath, current: null, proposed: xml })
   const fullPath = resolveInside(root, relPath)
   await sources.changeFiles(() => createFiles([{ path: fullPath, content: xml }]))

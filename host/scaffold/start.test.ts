@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
@@ -226,6 +226,16 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   expect(await generate(request)).toMatchObject({ relPath: join(path), fullPath: join(root, path) })
   expect(readFileSync(join(root, path), 'utf8')).toContain(text)
   expect(reindexFiles.mock.calls).toEqual([[[join(path)]]])
+})
+
+test("an extension has the line ends of its model's descriptor", async () => {
+  const { root, generate } = await startScaffold(null)
+  const descriptorPath = join(root, 'Fleet/Descriptor/Fleet.xml')
+  writeFileSync(descriptorPath, readFileSync(descriptorPath, 'utf8').replaceAll('\n', '\r\n'))
+  const inFleet = await generate()
+  const inTests = await generate({ module: 'FleetTests', extensionName: 'CustTests_Extension' })
+  expect(readFileSync(inFleet.fullPath, 'utf8')).not.toMatch(/(?<!\r)\n/)
+  expect(readFileSync(inTests.fullPath, 'utf8')).not.toContain('\r')
 })
 
 test.each(['Base', null])(

@@ -10,12 +10,13 @@ import type { WizardCommitResult, WizardPreviewResult } from './channels'
 import { startWizardService } from './start'
 
 const descriptor = (name: string, publisher: string) => ({
+  // As Visual Studio writes it.
   [`Suite/Descriptor/${name}.xml`]: serializeModelDescriptor({
     name,
     module: 'Suite',
     publisher,
     moduleReferences: [],
-  }),
+  }).replaceAll('\n', '\r\n'),
 })
 const element = (model: string, type: string, name: string, body: string, attributes = '') => ({
   [`Suite/${model}/${type}/${name}.xml`]: `<${type}${attributes}><Name>${name}</Name>${body}</${type}>`,
@@ -127,6 +128,7 @@ test('a commit writes the previewed bytes, and only once when it is sent twice',
     },
   ])
   expect(relPaths.map(read)).toEqual(previewed.files.map(({ xml }) => xml))
+  expect(relPaths.map(read).join('')).not.toMatch(/(?<!\r)\n/)
   expect(reindexFiles.mock.calls).toEqual([[relPaths]])
   expect(await preview(privilege)).toMatchObject({ ok: true, existing: relPaths })
 })

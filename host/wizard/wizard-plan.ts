@@ -10,7 +10,7 @@ import { BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
 import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import type { MetadataAccess } from '../designer/related-elements'
 import { readTextFileVerbatim } from '../disk/text-file'
-import { findModelFolder } from '../models/destination'
+import { findModelFolder, withModelLineEnds } from '../models/destination'
 import type { CheckChange } from '../scaffold/check-change'
 import type { ExtensionPlacementRequest, ExtensionPlacementResult } from '../scaffold/scaffold-precondition'
 import type { FindNamesake } from '../scaffold/taken-names'
@@ -80,12 +80,13 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
         `refused: the new ${namesake.axFolder} "${nameOf(namesake)}" and the new ${file.axFolder} can't have the same name`,
       )
     }
-    plan.files.push({ ...file, relPath, fullPath: join(root, relPath) })
+    const xml = await withModelLineEnds(root, relPath, file.xml)
+    plan.files.push({ ...file, xml, relPath, fullPath: join(root, relPath) })
     if (exists) {
       plan.existing.push(relPath)
       continue
     }
-    await refuseUnless(() => deps.checkChange({ relPath, current: null, proposed: file.xml }))
+    await refuseUnless(() => deps.checkChange({ relPath, current: null, proposed: xml }))
   }
   if (wizardId === 'menu') {
     const menuAttach = await planMenuMerge(deps.runTextTask, root, params)
