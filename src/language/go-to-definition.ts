@@ -23,6 +23,12 @@ export function setGoToDefinitionOpener(
     keybinding: KeyMod.CtrlCmd | KeyCode.F12,
     command: '-editor.action.revealDefinition',
   })
+  // After a name with several definitions, Monaco would use F12 for the next of them, even on another name, and
+  // Escape to end that mode.
+  editor.addKeybindingRules([
+    { keybinding: KeyCode.F12, command: '-editor.gotoNextSymbolFromResult' },
+    { keybinding: KeyCode.Escape, command: '-editor.gotoNextSymbolFromResult.cancel' },
+  ])
   editor.registerEditorOpener({
     async openCodeEditor(source, resource, target) {
       if (source.getModel()?.uri.toString() === resource.toString()) return false

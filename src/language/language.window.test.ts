@@ -71,3 +71,17 @@ test('F12 and Ctrl+click go to the definition', async () => {
   await page.keyboard.press('F12')
   await page.waitForSelector('.editor-tab.active[data-uri$="AxTable/SalesTable.xml"]')
 })
+
+test('F12 goes to the definition of another name after one with several definitions', async () => {
+  await openElement('ApplicationSuite/Foundation/AxEdt/SalesId.xml')
+  await page.locator('.view-line span ::-p-text(SalesTable)').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type('<!-- CustTable')
+  await page.keyboard.press('F12')
+  await page.waitForSelector('.editor-tab.active[data-uri$="CustTable.xml"]')
+
+  await openElement('ApplicationSuite/Foundation/AxEdt/SalesId.xml')
+  await page.locator('.view-line span ::-p-text(SalesTable)').click()
+  await page.keyboard.press('F12')
+  await page.waitForSelector('.editor-tab.active[data-uri$="AxTable/SalesTable.xml"]')
+})
