@@ -1,5 +1,6 @@
 import { isClassDeclaration } from '@tarn-forge/common/ax-class-xml'
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
+import { plainText } from '@tarn-forge/metadata-index/element-xml'
 import type { Range } from 'vscode-languageserver/node'
 
 /** One CDATA section of X++ in an element file: the class declaration or a method. */
@@ -43,6 +44,25 @@ export function extractXppRegions(xmlText: string): XppRegion[] {
     opening.lastIndex = end
   }
   return regions
+}
+
+/** Returns the first X++ in an element file, such as a macro library's text, however it is stored. */
+export function firstRegion(xmlText: string): XppRegion | undefined {
+  const [opening, section] = /<(?:Declaration|Source)>\s*(<!\[CDATA\[)?/.exec(xmlText) ?? []
+  if (opening === undefined) return undefined
+  return section
+    ? extractXppRegions(xmlText)[0]
+    : escapedRegion(xmlText, xmlText.indexOf(opening) + opening.length)
+}
+
+/** Returns the code that starts at the offset. Some files store it escaped instead of in CDATA sections. */
+export function escapedRegion(xmlText: string, start: number): XppRegion {
+  const end = xmlText.indexOf('<', start)
+  // Replace entities by spaces and their symbols to keep all other offsets unchanged.
+  const text = xmlText
+    .slice(start, end === -1 ? undefined : end)
+    .replace(/(?:&#?\w+;)+/g, (entities) => plainText(entities).padStart(entities.length))
+  return { kind: 'declaration', start, text, lines: new LineStarts(text) }
 }
 
 /** Returns the end of the code that starts at the offset, also while "]]>" is still to be typed. */

@@ -1,6 +1,5 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
-import { readElement } from '@tarn-forge/metadata-index/element-xml'
 import {
   definedMacro,
   type MacroDefinitions,
@@ -10,6 +9,7 @@ import {
   type XppTree,
 } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
+import { firstRegion } from './cdata'
 import { type CodePosition, type CodeText, enclosingMethod, locationInDocument } from './code-position'
 import { classAndBases, isSameName } from './members'
 import type { NameDeclaration } from './name-resolution'
@@ -93,11 +93,11 @@ function* includedMacros(
   if (!workspace) return
   for (const { file_path } of macroSources(workspace, (code.header ?? code).tree, code.document.text)) {
     const text = readIndexedFile(workspace, file_path) ?? ''
-    const { declaration, declarationStart } = readElement(text) ?? {}
-    for (const node of directivesIn(parseXpp(declaration ?? ''))) {
+    const region = firstRegion(text)
+    if (!region) continue
+    for (const node of directivesIn(parseXpp(region.text))) {
       yield* definitionAt(node, ({ startOffset, endOffset }) => {
-        if (declarationStart == null) return null
-        const start = new LineStarts(text).positionAt(declarationStart + startOffset)
+        const start = new LineStarts(text).positionAt(region.start + startOffset)
         return locationOf(workspace, file_path, start, endOffset - startOffset)
       })
     }

@@ -403,6 +403,18 @@ test.each([
   }
 })
 
+test('a macro is found in a library whose text is stored escaped', async () => {
+  const library =
+    '<AxMacroDictionary>\n<Name>Limits</Name>\n<Source>#define.Text(&quot;a&quot;)&#xD;\n#if.Text&gt;=&#xD;\n#define.Speed(130)&#xD;\n</Source>\n</AxMacroDictionary>'
+  const { open, request, formatLocations } = await startInProcess(
+    tempFolder({ 'Fleet/Fleet/AxMacroDictionary/Limits.xml': library }),
+  )
+  await open('class D { #Limits\n int a() { return #Spe|ed; } }')
+  expect(formatLocations(await request<Location[]>('textDocument/definition'))).toEqual([
+    'AxMacroDictionary/Limits.xml #define.[Speed](130)&#xD;',
+  ])
+})
+
 test('an object has the methods of static extension classes', async () => {
   const rates = axClass(
     'Rates_Extension',

@@ -1,6 +1,5 @@
-import { LineStarts } from '@tarn-forge/common/line-starts'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
-import type { XppRegion } from './cdata'
+import { escapedRegion } from './cdata'
 import { type CodePosition, codeInRegion, codePositionsIn } from './code-position'
 import { wordOffsets } from './words'
 
@@ -114,21 +113,6 @@ function* usesInMarkup(document: Document, offsets: Iterable<number>): Generator
       yield* usesInCode(escaped.code, offset - escaped.code.shift)
     } else yield { place: 'markup', offset, tag: tag.name }
   }
-}
-
-function escapedRegion(xml: string, start: number): XppRegion {
-  const end = xml.indexOf('<', start)
-  const text = withoutEntities(xml.slice(start, end === -1 ? undefined : end))
-  return { kind: 'declaration', start, text, lines: new LineStarts(text) }
-}
-
-const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
-
-/** Replaces entities by their symbols and enough spaces to keep all offsets unchanged. */
-function withoutEntities(text: string): string {
-  return text.replace(/&(lt|gt|amp|quot|apos);/g, (entity, name: string) =>
-    ENTITIES[name]!.padEnd(entity.length),
-  )
 }
 
 /**
