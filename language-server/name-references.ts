@@ -10,6 +10,7 @@ import {
   namesElement,
   resolveName,
 } from './name-resolution'
+import { isAttributeName } from './name-syntax'
 import type { OpenDocument } from './parsed-documents'
 import {
   type FoundReferences,
@@ -45,8 +46,9 @@ export function findReferencesInCode(
   const method = namedMethod(resolved)
   if (isMethodName(token)) return findMethodReferences(index, name, { near, ...method }, 'overriding')
   // A class is followed by a bracket, too, in `new Map()` and in attributes.
-  if (!method && namesElement(resolved)) return findElementReferences(index, name, near)
-  const isCall = token.nextToken?.text === '(' && !token.previousToken?.is('new')
+  if (!method && namesElement(resolved))
+    return findElementReferences(index, resolved.declaration?.type ?? name, near)
+  const isCall = token.nextToken?.text === '(' && !token.previousToken?.is('new') && !isAttributeName(token)
   return method || isCall
     ? findMethodReferences(index, name, { near, ...method }, 'all')
     : findReferencesIndexed(index, name, { near })

@@ -8,8 +8,8 @@ import { findMacro } from './macros'
 import type { TableField } from './markup-names'
 import { createMemberResolver, type MemberResolver } from './member-resolver'
 import { isIndex, isSameName, type Member, type OwnType, XPP_TYPES } from './members'
-import { canName, isQueriedField } from './name-syntax'
-import { elementsNamed } from './named-elements'
+import { canName, isAttributeName, isQueriedField } from './name-syntax'
+import { attributeClass, elementsNamed } from './named-elements'
 import { ownTypesAt } from './own-type'
 import { createTypeResolver, type TypeResolver } from './type-resolver'
 import { createVariableResolver, type VariableResolver } from './variable-resolver'
@@ -101,7 +101,11 @@ export function namedEnumValue({ name, declaration }: ResolvedName): EnumValue |
 export function namesElement({ token, declaration }: ResolvedName): boolean {
   if (!token || isMethodName(token) || declaration?.kind !== undefined) return false
   // The type of an element is the element itself.
-  return isDeclaredName(token) || isSameName(declaration?.type ?? '', token.text)
+  return (
+    isDeclaredName(token) ||
+    (declaration !== undefined && isAttributeName(token)) ||
+    isSameName(declaration?.type ?? '', token.text)
+  )
 }
 
 /** Returns the type that callers of a method name, and the element with its code. Returns null for any other name. */
@@ -159,10 +163,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     }
     if (isDeclaredName(token)) return [declaredHere(token)]
     if (next?.text === '::' || isTypeName(token, before)) return typesNamed(name)
-    if (token.parent?.is('attribute') && token.parent.startOffset === token.startOffset) {
-      const types = typesNamed(name)
-      return types.length > 0 ? types : typesNamed(`${name}Attribute`)
-    }
+    if (isAttributeName(token)) return elements(attributeClass(workspace, name), (type) => type === 'AxClass')
     const argument = intrinsicArgumentAfter(previous)
     if (argument) {
       if (argument.arguments.length === 0) return elements(name, argument.category.isElement)

@@ -16,6 +16,7 @@ const TYPE_FUNCTION = /(?:str|num)$/i
 export function canName(kind: NameKind, token: XppNode): boolean {
   const before = token.previousToken
   const after = token.nextToken
+  if (isAttributeName(token)) return kind === 'type'
   switch (kind) {
     case 'method': {
       if (after?.text === '(') return !before?.is('new')
@@ -37,13 +38,17 @@ export function canName(kind: NameKind, token: XppNode): boolean {
       if (after?.text === '::' || token.is('type_identifier') || token.parent?.is('type')) return true
       const { parent } = token
       if (parent?.is('class_declaration') || parent?.is('interface_declaration')) return true
-      if (parent?.is('attribute') && parent.startOffset === token.startOffset) return true
       if (before && ['new', 'extends', 'implements', 'as', 'is'].includes(before.text.toLowerCase()))
         return true
       const around = functionAround(token)
       return around !== null && !around.hasArgumentsBefore && TYPE_FUNCTION.test(around.name)
     }
   }
+}
+
+/** Whether the word is the name of an attribute, such as `[Obsolete]`. It means a class, with or without "Attribute". */
+export function isAttributeName({ parent, startOffset }: XppNode): boolean {
+  return parent?.is('attribute') === true && parent.startOffset === startOffset
 }
 
 /** Whether the word is a delegate to which an event handler is added: `pricing.priced += eventhandler(…)`. */

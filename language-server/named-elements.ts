@@ -17,3 +17,15 @@ export function elementsNamed(
     locate: () => locateName(workspace, element),
   }))
 }
+
+/** Returns the name of the class that an attribute means: `[Obsolete]` can stand for `ObsoleteAttribute`. */
+export function attributeClass(workspace: WorkspaceIndex | null, name: string): string {
+  const [found] = elementsNamed(workspace, `${name}Attribute`, (type) => type === 'AxClass')
+  return found?.type ?? name
+}
+
+/** Returns the names by which attributes can mean the class. */
+export function attributeNames(className: string): string[] {
+  const [, short] = /^(\w+)Attribute$/i.exec(className) ?? []
+  return short ? [className, short] : [className]
+}

@@ -122,6 +122,23 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
     },
   ],
   [
+    'the constructor of an attribute',
+    'SlowAttribute.new',
+    {
+      'AxClass/SlowAttribute': axClass(
+        'SlowAttribute',
+        'class SlowAttribute extends SysAttribute { }',
+        'void new(int a) { }',
+      ),
+      'AxEnum/Slow': '<AxEnum><Name>Slow</Name></AxEnum>',
+      'AxClass/User': axClass(
+        'User',
+        '[Other(Slow::No), «Slow»(1)] class User { }',
+        '[«SlowAttribute»(2)] void run(Slow slow) { slow = Slow::Yes; new «SlowAttribute»(3); }',
+      ),
+    },
+  ],
+  [
     'a method of a form',
     'Cars.reload',
     {

@@ -30,7 +30,8 @@ import type { TableField } from './markup-names'
 import { createMemberMatcher } from './member-matcher'
 import { isSameName, ownersNamed } from './members'
 import { type EnumValue, isDeclaredName, isMethodName } from './name-resolution'
-import { canName, isMember, isQueriedTable } from './name-syntax'
+import { canName, isAttributeName, isMember, isQueriedTable } from './name-syntax'
+import { attributeClass, attributeNames } from './named-elements'
 import { OF_FORM } from './own-type'
 import { type WordInCode, type WordUse, wordUsesIn } from './word-uses'
 import { uniqueByName, wordOffsets } from './words'
@@ -286,26 +287,54 @@ export function findElementReferences(
   word: string,
   near: string,
 ): Steps<FoundReferences> {
-  const names = new Set(findElements(workspace.index, word).map(({ name }) => name))
+  const elements = findElements(workspace.index, word)
+  const names = new Set(elements.map(({ name }) => name))
   if (names.size === 0) return findReferencesIndexed(workspace, word, { near })
+  const inAttributes =
+    elements.some(({ type }) => type === 'AxClass') && isSameName(attributeClass(workspace, word), word)
+      ? attributeNames(word)
+      : []
   const isReference = (use: WordUse, text: string) => {
     if (use.place === 'markup') return true
     if (use.place === 'comment') return false
     const hasItsCase = names.has(text.slice(use.offset, use.offset + word.length))
     if (use.place === 'string') return hasItsCase
     const { token } = use
+    if (isAttributeName(token)) return false
     return canName('type', token) || namesTable(use) || (hasItsCase && !isMember(token))
   }
   return findReferencesIndexed(workspace, word, {
     near,
+    files: inAttributes.slice(1).flatMap((short) => openFilesWith(workspace, short)),
+    findCandidates: ({ models }, cap) =>
+      candidateFilesForSourceWord(workspace.index, [[word, ...inAttributes.slice(1)]], cap, models),
     referencesIn(document) {
       const uses = wordUsesIn(document, word).filter((use) => isReference(use, document.text))
       const isDeclaredInCode = uses.some((use) => use.place === 'code' && isDeclaredName(use.token))
       // The name at the start of the file repeats that of the class in its code.
       if (isDeclaredInCode && uses[0]!.place === 'markup') uses.shift()
-      return uses.map(({ offset, place }) => ({ offset, isUncertain: place === 'string' }))
+      return [
+        ...uses.map(({ offset, place }) => ({ offset, isUncertain: place === 'string' })),
+        ...attributesIn(document, inAttributes),
+      ].sort((a, b) => a.offset - b.offset)
     },
   })
+}
+
+/** Yields the names of attributes that are among these, such as `Obsolete` in `[Obsolete('Use another.')]`. */
+function* attributesIn(document: Document, names: readonly string[]): Generator<Reference> {
+  if (names.length === 0) return
+  const wanted = new Set(names.map((name) => name.toLowerCase()))
+  const starts = document.text.matchAll(/[[,]\s*(\w+)/g)
+  const found = new Set(
+    Array.from(starts, ([, name]) => name!.toLowerCase()).filter((name) => wanted.has(name)),
+  )
+  for (const name of found) {
+    for (const use of wordUsesIn(document, name)) {
+      if (use.place === 'code' && isAttributeName(use.token))
+        yield { offset: use.offset, length: name.length }
+    }
+  }
 }
 
 /** Whether the word is a table in a query, and not a variable. */
@@ -489,7 +518,7 @@ function relationOfBinding(
   return relations.find((relation) => relation === 'certain') ?? relations[0]!
 }
 
-/** Finds where objects of the class are created, and each `super()` in the constructors of its subclasses. */
+/** Finds where objects of the class are created, also as attributes, and each `super()` in the constructors of its subclasses. */
 function findConstructorCalls(
   workspace: WorkspaceIndex,
   type: DeclaringType,
@@ -501,13 +530,16 @@ function findConstructorCalls(
   const inheriting = heirs.flatMap(({ declares, name }) => (declares ? [] : name))
   const classes = uniqueByName([...type.names, ...inheriting], (name) => name)
   const created = new Set(classes.map((name) => name.toLowerCase()))
+  const isAttribute = type.bases.some((name) => /Attribute$/i.test(name))
+  const inAttributes = isAttribute ? classes.flatMap(attributeNames) : []
   const keep = keepMethodReferences(workspace)
   return findReferencesIndexed(workspace, 'new', {
     ...options,
     hasAllOwn: true,
     files: [...overriding],
     keep: (file, read) => keep(['new', ...type.own].join(' '), file, read),
-    findCandidates: ({ models }, cap) => candidateFilesForConstructor(workspace.index, classes, cap, models),
+    findCandidates: ({ models }, cap) =>
+      candidateFilesForConstructor(workspace.index, classes, inAttributes, cap, models),
     *referencesIn(document, file) {
       for (const use of wordUsesIn(document, 'new')) {
         if (use.place !== 'code' || isMember(use.token)) continue
@@ -515,6 +547,7 @@ function findConstructorCalls(
         if (!name || !created.has(name.text.toLowerCase())) continue
         yield { offset: use.offset + name.startOffset - use.token.startOffset, length: name.text.length }
       }
+      yield* attributesIn(document, inAttributes)
       if (overriding.has(file)) yield* superCallsIn(document, 'new')
     },
   })

@@ -670,6 +670,29 @@ test('references to an element leave out the variables and fields that are named
   }
 })
 
+test('an attribute means a class, with or without the end of its name', async () => {
+  const root = tempFolder({
+    'Fleet/Fleet/AxClass/SlowAttribute.xml': axClass('SlowAttribute', 'class SlowAttribute {}'),
+    'Fleet/Fleet/AxClass/Car.xml': axClass('Car', '[Slow(1), SlowAttribute]\nclass Car { Slow a; }'),
+    'Fleet/Fleet/AxEnum/Slow.xml': '<AxEnum>\n<Name>Slow</Name>\n</AxEnum>',
+  })
+  const { open, request, formatLocations } = await startInProcess(root)
+  await open('class Demo { [Sl|ow(2)] void run() { } }')
+  expect(formatLocations(await request<Location[]>('textDocument/definition'))).toEqual([
+    'AxClass/SlowAttribute.xml <Name>[SlowAttribute]</Name>',
+  ])
+  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+    'AxClass/Car.xml [[Slow](1), SlowAttribute]',
+    'AxClass/Car.xml [Slow(1), [SlowAttribute]]',
+    'AxClass/SlowAttribute.xml class [SlowAttribute] {}',
+  ])
+  await open('class Demo { Sl|ow slow; }')
+  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+    'AxClass/Car.xml class Car { [Slow] a; }',
+    'AxEnum/Slow.xml <Name>[Slow]</Name>',
+  ])
+})
+
 test('references to an index are in its table and in the functions that name it', async () => {
   const code = 'void run() { Plate plate; indexStr(Car, Plate); indexNum(Van, Plate); }'
   const table =

@@ -100,14 +100,15 @@ export function candidateFilesForMethod(
   return filesMatching(index, `(${uses.join(' OR ')})${withWords}`, cap, models)
 }
 
-/** Returns the relative paths of at most `cap` files whose code creates an object of one of the classes. */
+/** Returns the relative paths of at most `cap` files whose code creates an object of one of the classes or has an attribute. */
 export function candidateFilesForConstructor(
   index: IndexHandle,
   classes: string[],
+  attributes: string[],
   cap: number,
   models?: string[],
 ): string[] {
-  return filesMatching(index, anyWord(classes.map((name) => `new ${name}`)), cap, models)
+  return filesMatching(index, anyWord([...attributes, ...classes.map((name) => `new ${name}`)]), cap, models)
 }
 
 /** Each alternative takes time in every file that has one of them. */
