@@ -68,6 +68,7 @@ export type GitRemoteEvent =
   | { type: 'progress'; root: string; op: RemoteOp; text: string }
   | { type: RemoteDoneType; root: string; ok: boolean }
   | { type: 'auto-fetched'; ok: boolean; at: string }
+  | ({ type: 'prefs' } & RemotePrefs)
 
 export interface RemoteRequest {
   /** The `root` of the state that the user saw. The request is refused if source control shows another one by now. */

@@ -54,7 +54,11 @@ export function startGitRemoteService(
     withEvents('synced', request, async (ops) => ops.sync(await defaultRoot())),
   )
   router.handle('gitremote:prefs', autoFetch.load)
-  router.handle('gitremote:setAutoFetch', (_from, enabled) => autoFetch.save({ autoFetch: enabled === true }))
+  router.handle('gitremote:setAutoFetch', async (_from, enabled) => {
+    const prefs = await autoFetch.save({ autoFetch: enabled === true })
+    emit({ type: 'prefs', ...prefs })
+    return prefs
+  })
 
   function locateGit() {
     if (gitExe === undefined) gitExe = resolveGitExe()

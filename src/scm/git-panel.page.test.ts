@@ -348,9 +348,13 @@ test('auto-fetch that cannot be switched stays as it is, with the reason', async
   await click('#git-remote-autofetch-box')
   await expect.poll(() => textOf('#git-remote-error-text')).toBe('the disk is full')
   expect(await page.$('#git-remote-error[open]')).not.toBeNull()
-  expect(await page.$eval('#git-remote-autofetch-box', (box) => (box as HTMLInputElement).checked)).toBe(
-    false,
-  )
+  const isOn = () => page.$eval('#git-remote-autofetch-box', (box) => (box as HTMLInputElement).checked)
+  expect(await isOn()).toBe(false)
+  // Another window has switched it.
+  for (const autoFetch of [true, false]) {
+    await page.evaluate((autoFetch) => push('gitRemote.onEvent', { type: 'prefs', autoFetch }), autoFetch)
+    expect(await isOn()).toBe(autoFetch)
+  }
 })
 
 test('a message that is being typed when a merge begins is typed to its end', async () => {

@@ -88,6 +88,7 @@ export function createGitRemotePanel(): GitRemotePanel {
 
   gitRemote.onEvent((event) => {
     if (event.type === 'auto-fetched') return refresh()
+    if (event.type === 'prefs') return showPrefs(event)
     const activity = activityOf(event.root)
     if (event.type === 'progress') {
       // Git overwrites the line that shows its progress.

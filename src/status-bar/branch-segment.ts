@@ -40,7 +40,7 @@ export function createBranchSegment() {
     show()
   }, GIT_MIN_INTERVAL_MS)
 
-  bridge.gitRemote.onEvent(({ type }) => type !== 'progress' && readRemote({ force: true }))
+  bridge.gitRemote.onEvent(({ type }) => !['progress', 'prefs'].includes(type) && readRemote({ force: true }))
   onPageEvent('xpp:git-changed', readAll)
   listen(window, 'focus', readAll)
   show()
