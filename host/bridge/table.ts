@@ -4,10 +4,10 @@
  */
 
 /**
- * What of the open context a request works on: the environment with its metadata folder, the workspace folder (or what
- * the explorer shows without one), or both.
+ * What of the open context a request works on: the environment with its metadata folder ('server': with all settings of
+ * its profile), the workspace folder (or what the explorer shows without one), or both.
  */
-export type ContextUse = 'environment' | 'workspace' | 'both'
+export type ContextUse = 'environment' | 'server' | 'workspace' | 'both'
 
 /** A request with a response. With `fields`, the arguments are sent as one record under these names. */
 export interface RequestMember {
@@ -152,8 +152,8 @@ export const bridgeTable = {
   },
   deploy: {
     state: request('deploy:state'),
-    sync: change('deploy:sync', 'environment'),
-    run: change('deploy:run', 'environment'),
+    sync: change('deploy:sync', 'server'),
+    run: change('deploy:run', 'server'),
     cancel: request('deploy:cancel'),
     lastDeploy: request('deploy:last-deploy'),
     udeOptions: request('deploy:ude-options'),
@@ -281,7 +281,7 @@ export const bridgeTable = {
     active: request('env:active'),
     setActive: request('env:set-active'),
     upsert: request('env:upsert'),
-    acquireMetadata: change('env:acquire-metadata', 'environment'),
+    acquireMetadata: change('env:acquire-metadata', 'server'),
     cancelAcquire: request('env:cancel-acquire'),
   },
   projects: {

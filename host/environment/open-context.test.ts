@@ -41,6 +41,17 @@ test('what was chosen in another context is refused, unless the request does not
   expect(await outcomes()).toEqual(['done', 'done', 'done'])
 })
 
+test('a corrected address of the environment is refused only by what talks to its server', async () => {
+  const { router, requestFrom, openContext } = testHost()
+  for (const channel of ['testrun:start', 'deploy:run'] as const)
+    router.handle(channel, () => ({ ok: true }) as never)
+  openContext.replace(customerA)
+  const shown = openContext.current().number
+  openContext.replace({ environment: { ...customerA.environment, dataverseUrl: 'https://other.example' } })
+  expect(await requestFrom(shown, 'testrun:start')).toEqual({ ok: true })
+  await expect(requestFrom(shown, 'deploy:run')).rejects.toThrow('the environment A has other settings now')
+})
+
 test('a request keeps the context in which it began, but a question that has waited too long changes nothing', async () => {
   const host = testHost({}, { showMessage: async () => delay(20, 0) })
   const { router, request, openContext } = host

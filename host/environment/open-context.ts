@@ -110,16 +110,16 @@ const browsedFolder = ({ workspace, metadata }: OpenContext): string => workspac
 /** Returns what has changed for the user, or undefined if it is the same. */
 export function describeChange(shown: OpenContext, now: OpenContext, uses: ContextUse): string | undefined {
   if (uses !== 'workspace') {
+    const [before, after] = [shown.environment, now.environment]
+    if (before.name !== after.name || before.kind !== after.kind)
+      return `the environment is now ${after.name}`
     // An edited folder of the profile takes effect later, as another metadata root.
-    if (
-      !isDeepStrictEqual({ ...shown.environment, metadataRoot: '' }, { ...now.environment, metadataRoot: '' })
-    )
-      return shown.environment.name === now.environment.name
-        ? `the environment ${now.environment.name} has other settings now`
-        : `the environment is now ${now.environment.name}`
+    const metadataRoot = ''
+    if (uses === 'server' && !isDeepStrictEqual({ ...before, metadataRoot }, { ...after, metadataRoot }))
+      return `the environment ${after.name} has other settings now`
     if (shown.metadata.root !== now.metadata.root) return `the metadata folder is now ${now.metadata.root}`
   }
-  if (uses !== 'environment' && browsedFolder(shown) !== browsedFolder(now))
+  if ((uses === 'workspace' || uses === 'both') && browsedFolder(shown) !== browsedFolder(now))
     return now.workspace.root ? `the open folder is now ${now.workspace.root}` : 'the folder was closed'
   return undefined
 }
