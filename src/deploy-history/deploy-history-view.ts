@@ -1,5 +1,6 @@
 import './deploy-history.css'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DeployHistoryPage } from '../../host/deploy-ledger/channels'
 import { bridge } from '../bridge'
@@ -14,6 +15,8 @@ import { createToolbar } from '../widgets/toolbar'
 import { type DeployRunRowModel, deployHistoryPageModel, distinctDeployModels } from './history-rows'
 
 const DEPLOY_HISTORY_PAGE_SIZE = 20
+/** The start of a deploy is shown as "5 minutes ago". */
+const UPDATE_INTERVAL_MS = 60_000
 const COLUMNS = ['', 'Model', 'Environment', 'Pipeline', 'Started', 'Duration', 'Ids']
 const EXPAND_HINT = 'click for the stage breakdown'
 const ALL_MODELS = { value: '', label: 'All models' }
@@ -25,6 +28,8 @@ const EMPTY_TEXT =
 export function createDeployHistoryView(): View {
   let offset = 0
   let expandedKey: string | null = null
+  let shownJson = ''
+  const latest = createLatest()
 
   const filter = selectInput([ALL_MODELS], { className: 'deploy-history-filter', onchange: () => goTo(0) })
   const toolbar = createToolbar('Deployment history', [
@@ -67,7 +72,15 @@ export function createDeployHistoryView(): View {
   footer.classList.add('deploy-history-footer')
 
   const element = h('div', { className: 'deploy-history' }, toolbar, tableWrap, empty, footer)
-  bridge.deployLedger.onChanged(() => element.checkVisibility() && void refresh())
+  const refreshIfVisible = () => element.checkVisibility() && void refresh()
+  bridge.deployLedger.onChanged(refreshIfVisible)
+  setInterval(refreshIfVisible, UPDATE_INTERVAL_MS)
+  // Each workspace folder has a history of its own.
+  bridge.context.onChanged(() => {
+    setOptions(filter, [ALL_MODELS])
+    offset = 0
+    refreshIfVisible()
+  })
 
   return {
     element,
@@ -84,22 +97,28 @@ export function createDeployHistoryView(): View {
   /** Never rejects: a failure is shown in place of the table. */
   async function refresh() {
     const model = filter.value
+    const isCurrent = latest.begin()
     try {
       const page = await bridge.deployLedger.list({
         offset,
         limit: DEPLOY_HISTORY_PAGE_SIZE,
         ...(model && { model }),
       })
+      if (!isCurrent()) return
       // The choices are those of the first page that has any runs.
       if (filter.length === 1) setOptions(filter, [ALL_MODELS, ...distinctDeployModels(page)])
       show(page, EMPTY_TEXT)
     } catch (error) {
-      show(NO_RUNS, `Deployment history is unavailable (${messageOf(error)})`)
+      if (isCurrent()) show(NO_RUNS, `Deployment history is unavailable (${messageOf(error)})`)
     }
   }
 
   function show(page: DeployHistoryPage, emptyText: string) {
-    const { rows, rangeText, hasPrev, hasNext } = deployHistoryPageModel(page, Date.now())
+    const content = deployHistoryPageModel(page, Date.now())
+    const json = JSON.stringify([content, expandedKey, emptyText])
+    if (json === shownJson) return // Text that is selected stays so.
+    shownJson = json
+    const { rows, rangeText, hasPrev, hasNext } = content
     const focusedKey = body.querySelector<HTMLElement>(':focus')?.dataset.key
     body.replaceChildren(...rows.flatMap(renderRun))
     if (focusedKey)

@@ -23,6 +23,8 @@ export function startSourceControlBadge(setBadge: (count: number | null) => void
   const refreshSoon = createDebounce(refresh, REFRESH_DEBOUNCE_MS).schedule
   bridge.status.onUpdate(refreshSoon)
   bridge.fsops.onChanged(refreshSoon)
+  // While the index of another metadata folder is built, status pushes come faster than they are debounced.
+  bridge.context.onChanged(() => void refresh())
 }
 
 async function countChangedFiles(): Promise<number | null> {
