@@ -27,6 +27,7 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   let tests = emptyTestTree
   /** The context in which `tests` were discovered. */
   let shown = bridge.asShown()
+  let lastRun: string | undefined
   let running = false
   const latestDiscovery = createLatest()
 
@@ -63,27 +64,25 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
 
   treeView.showTests(emptyTestTree, 'Discovering X++ tests…')
   updateToolbar()
-  bridge.aot.onIndexed(createDebounce(() => void rediscoverTests(), REDISCOVER_DELAY_MS).schedule)
+  const rediscoverSoon = createDebounce(() => void rediscoverTests(), REDISCOVER_DELAY_MS).schedule
+  bridge.aot.onIndexed(rediscoverSoon)
+  bridge.context.onChanged(rediscoverSoon)
   loadInitialState().catch(reportUnexpected)
   return { element, focus: treeView.focus }
 
   async function loadInitialState() {
-    let lastRun: string | undefined
-    await followState(bridge.tests.state, bridge.tests.onState, (state) => {
-      lastRun = describeLastRun(state)
-      showRun(state)
-    })
-    await rediscoverTests(lastRun)
+    await followState(bridge.tests.state, bridge.tests.onState, showRun)
+    await rediscoverTests()
   }
 
-  /** The status line then shows a problem of the discovery, or else `lastRun`, or else the counts. */
-  async function rediscoverTests(lastRun?: string) {
+  async function rediscoverTests() {
     const isCurrent = latestDiscovery.begin()
     const context = bridge.asShown()
     const result = await bridge.tests.discover({}).catch(() => null)
     if (!isCurrent()) return
     shown = context
     showTests(result?.tree ?? emptyTestTree)
+    // The results of the last run stay in the tree.
     showStatus(describeDiscoveryProblem(result) ?? lastRun)
   }
 
@@ -117,7 +116,8 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
     running = state.running
     treeView.showStates(state.nodeStates)
     treeView.showFailures([...state.oldFailures, ...state.results])
-    showStatus(describeLastRun(state))
+    lastRun = describeLastRun(state)
+    showStatus(lastRun)
     updateToolbar()
   }
 
