@@ -75,6 +75,7 @@ export function startProjectService(
     },
     setActiveProjectSetting(workspace, relPath) {
       if (openContext.follow(workspaceRoot) !== workspace) return
+      knownActive = relPath
       settings.update((all) => {
         if (relPath === null) delete all.activeProject
         else all.activeProject = relPath
@@ -99,6 +100,15 @@ export function startProjectService(
     adoptWorkspace: setWorkspaceFolder,
     moveToRecycleBin: shell.moveToRecycleBin,
   }
+
+  // The settings file can be edited by hand.
+  let knownActive = deps.getActiveProjectSetting()
+  settings.onChanged(() => {
+    const active = deps.getActiveProjectSetting()
+    if (active === knownActive) return
+    knownActive = active
+    deps.changed('file')
+  })
 
   handleProjects(router, deps)
   handleContents(router, deps)

@@ -1,4 +1,5 @@
 import './projects-view.css'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import { sameName } from '@tarn-forge/common/model-rules'
 import type { ContextBridge } from '../../host/bridge/channels'
@@ -29,6 +30,9 @@ export interface ProjectsView extends View {
   mayLeaveProject(): Promise<boolean>
   unsavedWork(): UnsavedWork[]
 }
+
+/** The index drops a removed element shortly after the event. */
+const REMOVAL_DELAY_MS = 1000
 
 /** The Projects view. It keeps no project data: every change, in any window, makes it read the state again. */
 export function createProjectsView(host: ProjectsViewHost): ProjectsView {
@@ -115,6 +119,8 @@ export function createProjectsView(host: ProjectsViewHost): ProjectsView {
   // A change on disk can be the echo of our own edit, so it keeps folders that are still empty.
   bridge.projects.onChanged(({ kind }) => (kind === 'file' ? void loadState() : refreshProjects()))
   listen(window, 'focus', () => void loadState())
+  const loadSoon = createDebounce(() => void loadState(), REMOVAL_DELAY_MS).schedule
+  bridge.fsops.onChanged(({ removed }) => removed && loadSoon())
   bridge.context.onChanged(refreshProjects)
   bridge.aot.onIndexed(() => {
     const active = state?.active
