@@ -89,12 +89,13 @@ function elementFilter(value: unknown): ElementFilter {
 }
 
 function nameQuery(value: unknown): NameQuery {
-  const { types, of, member, search } = fieldsOf(value)
+  const { types, of, member, search, byType } = fieldsOf(value)
   return {
     types: Array.isArray(types) ? types.filter((type) => typeof type === 'string') : [],
     of: optionalString(of),
     member: MEMBERS.find((known) => known === member),
     search: optionalString(search),
+    byType: byType === true,
   }
 }
 

@@ -18,6 +18,12 @@ import {
 import type { ExtensibleMember } from './channels'
 import type { TargetCode, TargetMethod } from './extension-target'
 
+/** One of the elements that a name can mean. */
+export interface ExtensionTarget {
+  kind: ExtensionTargetKind
+  code: TargetCode
+}
+
 const KIND_NAMES: Record<ScaffoldKind, string> = {
   tableExtension: 'a table extension',
   classExtension: 'a class extension',
@@ -97,6 +103,26 @@ export function checkWrappable(
   return signature
 }
 
+/**
+ * Returns the element that a typed method, delegate or event belongs to: the first that declares it, or else the first
+ * that has it from the platform.
+ */
+export function findOwner(
+  kind: ScaffoldKind,
+  targets: readonly ExtensionTarget[],
+  member: string,
+): ExtensionTarget | undefined {
+  const declares = ({ kind: targetKind, code }: ExtensionTarget) =>
+    code.methods.some(
+      (method) =>
+        sameName(method.name, member) &&
+        (kind === 'cocWrapper' || targetKind === 'table' || isDelegate(method)),
+    )
+  const inherits = ({ kind: targetKind }: ExtensionTarget) =>
+    findFrameworkEvent(targetKind, member) || isPlatformMethod(targetKind, member)
+  return targets.find(declares) ?? targets.find(inherits)
+}
+
 /** Throws if the element certainly has no such delegate or event. */
 export function checkEvent(
   target: string,
@@ -133,11 +159,15 @@ export function listEvents(kind: ExtensionTargetKind, methods: readonly TargetMe
 /** Returns the methods that can be wrapped. */
 export function listWrappable(methods: readonly TargetMethod[]): ExtensibleMember[] {
   // An override comes before the method that it replaces.
-  const byName = new Map(methods.toReversed().map((method) => [method.name.toLowerCase(), method]))
-  return [...byName.values()].toReversed().flatMap((method) => {
+  return firstOfEachName(methods).flatMap((method) => {
     const { name, signature, declaredBy } = method
     return signature && !reasonNotToWrap(method) ? { name, signature, declaredBy } : []
   })
+}
+
+export function firstOfEachName<Member extends { name: string }>(members: readonly Member[]): Member[] {
+  const byName = new Map(members.toReversed().map((member) => [member.name.toLowerCase(), member]))
+  return [...byName.values()].toReversed()
 }
 
 export function isDelegate({ modifiers }: TargetMethod): boolean {

@@ -35,11 +35,18 @@ const MAX_ANCESTORS = 50
  * have one, it is that of `model`, or else of a model that it can extend. Rejects while the index isn't ready.
  */
 export async function findExtensionTarget(
+  ...args: Parameters<typeof findExtensionTargets>
+): Promise<IndexElementRow | null> {
+  return (await findExtensionTargets(...args))[0] ?? null
+}
+
+/** Like `findExtensionTarget`, but returns one element for each of `types`, in their order. */
+export async function findExtensionTargets(
   aotIndexRequest: AotService['aotIndexRequest'],
   name: string,
   types: readonly string[] = [],
   model = '',
-): Promise<IndexElementRow | null> {
+): Promise<IndexElementRow[]> {
   const found = await aotIndexRequest('findElements', { name })
   const isAmbiguous = model !== '' && found.length > 1
   const visible = isAmbiguous ? extensibleModels(await aotIndexRequest('modelGraph'), model) : []
@@ -48,11 +55,8 @@ export async function findExtensionTarget(
     return index < 0 ? visible.length : index
   }
   const ranked = found.toSorted((a, b) => distance(a) - distance(b))
-  for (const type of types) {
-    const element = ranked.find((row) => sameName(row.type, type))
-    if (element) return element
-  }
-  return ranked[0] ?? null
+  const targets = types.flatMap((type) => ranked.find((row) => sameName(row.type, type)) ?? [])
+  return targets.length > 0 ? targets : ranked.slice(0, 1)
 }
 
 /** Returns the model itself, then the others whose elements it can use. A module has the references of all its models. */

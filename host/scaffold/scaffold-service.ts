@@ -5,6 +5,7 @@ import { optionalString } from '@tarn-forge/common/type-guards'
 import {
   extendedTypes,
   extensionTargetKind,
+  findMethodName,
   type GeneratedFile,
   type ScaffoldFieldSpec,
 } from '@tarn-forge/scaffolding'
@@ -19,9 +20,17 @@ import { findModelFolder, withModelLineEnds } from '../models/destination'
 import { findEdtOrEnum } from '../wizard/resolve-types'
 import type { ExtensibleMember, ScaffoldRequest, ScaffoldResult } from './channels'
 import { type CheckSources, checkChange, missingReferenceError } from './check-change'
-import { checkTargetType, isVisible, listEvents, listWrappable } from './check-target'
+import {
+  checkTargetType,
+  type ExtensionTarget,
+  findOwner,
+  firstOfEachName,
+  isVisible,
+  listEvents,
+  listWrappable,
+} from './check-target'
 import { extensionElementType, pickFreeName } from './extension-names'
-import { findExtensionTarget, readTargetCode } from './extension-target'
+import { findExtensionTarget, findExtensionTargets, readTargetCode } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
 import { checkIdentifiers, checkNames, readKind, readScaffoldRequest } from './scaffold-request'
@@ -43,13 +52,13 @@ export async function scaffold(
   log: (line: string) => void,
 ): Promise<ScaffoldResult> {
   const { getAotRoot, reindexFiles } = sources
-  const request = await withEdtTypes(readScaffoldRequest(value), sources)
+  const { activeModel } = await sources.getActiveModelAnchor()
+  const request = await completeRequest(value, sources, activeModel ?? undefined)
   const { model: requestedModel, module: requestedModule, targetName } = request
   const targetTypes = extendedTypes(request.kind, request.targetKind)
   const root = getAotRoot()
   if (!root) throw new Error('there is no metadata folder to write into')
 
-  const { activeModel } = await sources.getActiveModelAnchor()
   const [placement, target] = await Promise.all([
     resolveExtensionPlacement({ requestedModel, requestedModule, targetName, targetTypes }, sources),
     describeTarget(request, root, sources, activeModel ?? requestedModule),
@@ -97,26 +106,21 @@ export async function proposeName(
 
 /** Returns nothing for a target that the index doesn't know. */
 export async function listMembers(value: unknown, sources: ScaffoldSources): Promise<ExtensibleMember[]> {
-  const { kind, targetName, targetKind } = readScaffoldRequest(value)
-  const types = extendedTypes(kind, targetKind)
+  const request = readScaffoldRequest(value)
   const { activeModel } = await sources.getActiveModelAnchor()
-  const target = await findExtensionTarget(
-    sources.aotIndexRequest,
-    targetName,
-    types,
-    activeModel ?? undefined,
-  ).catch(() => null)
-  const foundKind = target && extensionTargetKind(target.type)
-  if (!foundKind) return []
-  const code = await readTargetCode(sources, sources.getAotRoot(), target, activeModel ?? '')
-  if (!isVisible(code)) return []
-  const { methods } = code
-  return kind === 'eventHandler' ? listEvents(foundKind, methods) : listWrappable(methods)
+  const targets = await readTargets(request, sources, activeModel ?? undefined)
+  const members = targets
+    .slice(0, request.targetKind && 1)
+    .filter(({ code }) => isVisible(code))
+    .flatMap(({ kind, code: { methods } }) =>
+      request.kind === 'eventHandler' ? listEvents(kind, methods) : listWrappable(methods),
+    )
+  return firstOfEachName(members)
 }
 
 /** Checks and generates an extension without placing or writing it. */
 export async function draftElement(value: unknown, sources: TargetSources): Promise<GeneratedFile> {
-  const request = await withEdtTypes(readScaffoldRequest(value), sources)
+  const request = await completeRequest(value, sources)
   checkIdentifiers(request)
   return generateElement(request, await describeTarget(request, sources.getAotRoot(), sources))
 }
@@ -150,6 +154,35 @@ async function generateAndWrite(
   const fullPath = resolveInside(root, relPath)
   await sources.changeFiles(() => createFiles([{ path: fullPath, content: xml }]))
   return { fileName, relPath, fullPath }
+}
+
+/** Reads a request, and finds out what it leaves open: the types of fields, and which of several elements it means. */
+async function completeRequest(
+  value: unknown,
+  sources: TargetSources,
+  model?: string,
+): Promise<ScaffoldRequest> {
+  const request = await withEdtTypes(readScaffoldRequest(value), sources)
+  const member = request.delegate ?? findMethodName(request.signature ?? '')
+  if (request.targetKind || !member) return request
+  const targets = await readTargets(request, sources, model)
+  return { ...request, targetKind: findOwner(request.kind, targets, member)?.kind }
+}
+
+/** Reads the elements of the requested name that can be extended, such as a table and its form. */
+async function readTargets(
+  { kind, targetName, targetKind }: ScaffoldRequest,
+  sources: TargetSources,
+  model?: string,
+): Promise<ExtensionTarget[]> {
+  const types = extendedTypes(kind, targetKind)
+  const found = await findExtensionTargets(sources.aotIndexRequest, targetName, types, model).catch(() => [])
+  const targets = found.map(async (element) => {
+    const foundKind = extensionTargetKind(element.type)
+    if (!foundKind) return []
+    return { kind: foundKind, code: await readTargetCode(sources, sources.getAotRoot(), element, model) }
+  })
+  return (await Promise.all(targets)).flat()
 }
 
 /** A field has the type of its EDT. The requested type applies only if the EDT can't be found. */

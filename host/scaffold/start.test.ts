@@ -51,7 +51,12 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
     ...descriptor('Old', 'Old', 'Sources', ['Fleet']),
     // No model uses both this one and "Fleet".
     ...descriptor('Rival', 'Rival', 'Rival', ['Suite']),
-    ...element('Suite/Base', 'AxForm', 'Cust'),
+    ...element(
+      'Suite/Base',
+      'AxForm',
+      'Cust',
+      classCode('class Cust extends FormRun', { init: 'void init() {}', show: 'void show() {}' }),
+    ),
     ...element(
       'Suite/Base',
       'AxTable',
@@ -156,6 +161,30 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   ],
   ['fleet', { module: '' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'tableStr(Cust)'],
   ['Old', { targetName: 'Setup' }, 'Old/Sources/AxClass/Setup_Extension.xml', 'formStr(Setup)'],
+  [
+    'Fleet',
+    { ...wrap('void init()'), targetName: 'cust' },
+    'Fleet/Fleet/AxClass/Cust_Extension.xml',
+    'formStr(Cust)',
+  ],
+  [
+    'Fleet',
+    { ...wrap('void run()'), targetName: 'Cust' },
+    'Fleet/Fleet/AxClass/Cust_Extension.xml',
+    'formStr(Cust)',
+  ],
+  [
+    'Fleet',
+    { ...wrap('void delete()'), targetName: 'Cust' },
+    'Fleet/Fleet/AxClass/Cust_Extension.xml',
+    'tableStr(Cust)',
+  ],
+  [
+    'Fleet',
+    { ...wrap('void insert()'), targetName: 'Cust' },
+    'Fleet/Fleet/AxClass/Cust_Extension.xml',
+    'tableStr(Cust)',
+  ],
   [null, { targetKind: 'form' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'formStr(Cust)'],
   [null, { targetName: 'Cars' }, 'Fleet/Fleet/AxClass/Cars_Extension.xml', 'queryStr(Cars)'],
   [null, wrap('void wash()'), 'Fleet/Fleet/AxClass/Car_Extension.xml', 'next wash();'],
@@ -380,6 +409,10 @@ test('only members that an extension can refer to are listed', async () => {
     { name: 'sold', declaredBy: 'Car' },
     { name: 'started', declaredBy: 'Vehicle' },
   ])
+  expect(await list('cocWrapper', 'Cust')).toMatchObject(
+    ['delete', 'check', 'count', 'init', 'show'].map((name) => ({ name })),
+  )
+  expect(await list('cocWrapper', 'Cust', 'table')).toHaveLength(3)
   expect(await list('eventHandler', 'Cust')).toContainEqual({ name: 'onInserting', declaredBy: '' })
   expect(await list('eventHandler', 'Cust', 'form')).toContainEqual({ name: 'onInitialized', declaredBy: '' })
 })

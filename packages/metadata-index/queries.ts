@@ -111,7 +111,7 @@ const MEMBER_SOURCES = {
 
 /** The names that contain the search text, those that begin with it first. */
 export function suggestNames({ db }: IndexHandle, query: NameQuery): SuggestedName[] {
-  const { types = [], of, member = 'field', search = '' } = query
+  const { types = [], of, member = 'field', search = '', byType = false } = query
   const conditions: Condition[] = search ? [containsAny('m.name', [search])] : []
   let source = 'elements m'
   let detail = 'model'
@@ -124,12 +124,14 @@ export function suggestNames({ db }: IndexHandle, query: NameQuery): SuggestedNa
     conditions.push({ sql: 'e.name = ?', values: [of] }, { sql: where, values: [] })
   }
   const { sql, values } = allOf(conditions)
+  const type = byType && of === undefined ? 'm.type' : 'NULL'
   return db
     .prepare<(string | number)[], SuggestedName>(
-      `SELECT m.name, min(${detail}) AS detail FROM ${source} WHERE ${sql}
-       GROUP BY m.name ORDER BY m.name LIKE ? ESCAPE '\\' DESC, m.name LIMIT ${MAX_SUGGESTIONS}`,
+      `SELECT m.name, ${type} AS type, min(${detail}) AS detail FROM ${source} WHERE ${sql}
+       GROUP BY m.name${type === 'NULL' ? '' : `, ${type}`}
+       ORDER BY m.name LIKE ? ESCAPE '\\' DESC, m.name, instr(?, ${type}) LIMIT ${MAX_SUGGESTIONS}`,
     )
-    .all(...values, likeContains(search).slice(1))
+    .all(...values, likeContains(search).slice(1), types.join(' '))
 }
 
 /** The methods of exactly this name, in any letter case. Common names have tens of thousands. */

@@ -104,10 +104,14 @@ export interface NameQuery {
   member?: 'field' | 'method' | 'delegate'
   /** Part of the name. */
   search?: string
+  /** Suggests a name once for each of `types` that has it, in their order. */
+  byType?: boolean
 }
 
 export interface SuggestedName {
   name: string
+  /** Null unless asked for by type. */
+  type: string | null
   /** The element's model, or the element that declares the member. */
   detail: string
 }

@@ -393,6 +393,12 @@ test('delegates, event handlers and tests are found', async () => {
   })
 })
 
+test('a name is suggested once for each type that has it', async () => {
+  const types = ['AxTable', 'AxMenuItemDisplay']
+  const names = suggestNames((await openSamples()).index, { types, search: 'custtable', byType: true })
+  expect(names.map(({ name, type }) => [name, type])).toEqual(types.map((type) => ['CustTable', type]))
+})
+
 test.each([
   [{ types: ['AxMenuItemDisplay', 'AxTable'], search: 'cust' }, ['CustAll', 'CustTable']],
   [{ types: ['AxTable'], search: 'table' }, ['CustTable', 'VendTable']],

@@ -128,14 +128,14 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
   elements.push(microsoftNote.element)
   proposeOwnModel(model, module, destinations)
   suggestFolders(model, module, destinations)
-  suggestIndexedNames(target, () => ({ types: extendedTypes(kind) }))
+  const targetNames = suggestIndexedNames(target, () => ({ types: extendedTypes(kind), byType: true }))
   const proposal = proposeExtensionName(kind, target.control, name.control)
 
   function readTarget(): Target {
     const targetName = textOf(target)
     // A form often has the name of its table.
-    const targetKind =
-      targetName === prefill.targetName ? extensionTargetKind(prefill.axType ?? '') : undefined
+    const type = targetNames.taken()?.type ?? (targetName === prefill.targetName ? prefill.axType : undefined)
+    const targetKind = type && extensionTargetKind(type)
     return { targetName, ...(targetKind && { targetKind }) }
   }
 

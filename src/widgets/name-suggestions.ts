@@ -3,8 +3,9 @@ import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { NameQuery } from '@tarn-forge/metadata-index/rows'
 import { bridge } from '../bridge'
+import { typeLabel } from '../explorer/type-label'
 import type { Field } from './fields'
-import { addSuggestions } from './suggestion-field'
+import { addSuggestions, type Suggestions } from './suggestion-field'
 
 /**
  * Returns which names fit, or undefined if nothing can be suggested. `separator` is the character in front of the
@@ -22,18 +23,24 @@ export function suggestIndexedNames(
   field: Pick<Field<HTMLInputElement>, 'element' | 'control'>,
   query: NameSource,
   separators?: string,
-): void {
+): Pick<Suggestions, 'taken'> {
   const suggestions = addSuggestions(field, separators)
   const latest = createLatest()
   const debounce = createDebounce(() => void update().catch(reportUnexpected), DEBOUNCE_MS)
   field.control.addEventListener('focus', debounce.schedule)
   field.control.addEventListener('input', debounce.schedule)
+  return suggestions
 
   async function update() {
     const isCurrent = latest.begin()
     const { text: search, separator } = suggestions.entry()
     const wanted = query(separator)
     const names = wanted ? await bridge.aot.suggestNames({ ...wanted, search }) : []
-    if (isCurrent()) suggestions.set(names.map(({ name, detail }) => ({ value: name, detail })))
+    if (!isCurrent()) return
+    suggestions.set(
+      names.map(({ name, type, detail }) => {
+        return { value: name, type, detail: type ? `${typeLabel(type).word}, ${detail}` : detail }
+      }),
+    )
   }
 }

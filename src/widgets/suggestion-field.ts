@@ -12,6 +12,8 @@ export interface Suggestion {
   /** The name in a longer value, such as that of the method in a signature. */
   name?: string
   detail?: string
+  /** The type of the element that it names. Elements of different types can have the same name. */
+  type?: string | null
 }
 
 export interface Suggestions {
@@ -19,6 +21,8 @@ export interface Suggestions {
   set(suggestions: readonly Suggestion[]): void
   /** Returns what the suggestions are for: the whole text, or the entry of a list that contains the caret. */
   entry(): Entry
+  /** Returns the suggestion that the user has taken, while the field has its text. */
+  taken(): Suggestion | undefined
 }
 
 interface Entry {
@@ -48,6 +52,7 @@ export function addSuggestions(
   let isRequested = false
   /** The user has pressed an arrow key since the last change of the text, perhaps before anything was suggested. */
   let isChoosing = false
+  let taken: Suggestion | undefined
   /** Set while the list is visible. */
   let removeListeners: (() => void) | undefined
 
@@ -60,6 +65,7 @@ export function addSuggestions(
 
   input.addEventListener('input', () => {
     isChoosing = false
+    if (input.value !== taken?.value) taken = undefined
     open()
   })
   input.addEventListener('click', open)
@@ -79,6 +85,7 @@ export function addSuggestions(
       const [start, end] = entryRange()
       return { text: input.value.slice(start, end).trim(), separator: input.value.charAt(start - 1) }
     },
+    taken: () => taken,
   }
 
   function entryRange(): [start: number, end: number] {
@@ -111,13 +118,13 @@ export function addSuggestions(
     const text = input.value.slice(...entryRange()).trim()
     const matches = findMatches(text.toLowerCase())
     // A list that has only what has been typed would just cover the next field.
-    if (matches.every(({ value }) => value === text)) return hide()
+    if (matches.length < 2 && matches.every(({ value }) => value === text)) return hide()
     const rows = matches.slice(0, MAX_ROWS).map((item) => ({ element: suggestionRow(item), item }))
     const overflow = matches.length - rows.length
     const note = h('p', { className: 'empty-message' }, `${overflow} more — keep typing`)
-    const chosen = list.activeItem()?.value
+    const chosen = list.activeItem()
     list.show(overflow > 0 ? [...rows, { element: note }] : rows, { activateFirst: false })
-    const chosenRow = rows.findIndex(({ item }) => item.value === chosen)
+    const chosenRow = rows.findIndex(({ item }) => item.value === chosen?.value && item.type === chosen.type)
     if (isChoosing) list.activate(Math.max(0, chosenRow))
     list.element.hidden = false
     list.element.scrollTop = 0
@@ -182,10 +189,12 @@ export function addSuggestions(
     style.top = `${isAbove ? roomAbove - height : bottom + LIST_GAP_PX}px`
   }
 
-  function accept({ value }: Suggestion) {
+  function accept(suggestion: Suggestion) {
+    const { value } = suggestion
     const [start, end] = entryRange()
     const space = separators && input.value.charAt(start - 1) === ',' ? ' ' : ''
     input.setRangeText(space + value, start, end, 'end')
+    taken = suggestion
     for (const type of ['input', 'change']) input.dispatchEvent(new Event(type, { bubbles: true }))
     close()
   }
