@@ -87,6 +87,11 @@ test('a name in markup leads to what its property names', async () => {
       'Car.Fleet',
     ],
     ['AxView', '<Query>C|ar</Query>', ['AxQuery/Car:2 Car']],
+    [
+      'AxService',
+      '<Class>Car_Extension</Class><ServiceOperations><AxServiceOperation><Method>ha|lf</Method></AxServiceOperation></ServiceOperations>',
+      ['AxClass/Car_Extension:10 half'],
+    ],
     ['AxForm', carSource.replace('>Car<', '>C|ar<'), ['AxTable/Car:2 Car']],
     [
       'AxSecurityDuty',

@@ -170,11 +170,13 @@ function dataSourceOf(path: MarkupProperty['path']): string {
 
 /** Yields the methods that a property can mean: of a class that it names, of the form, or of the data source's table. */
 function* boundMethods(place: Place): Generator<Pick<Member, 'locate'>, void, void> {
-  const { workspace, elementName, property } = place
+  const { workspace, element, elementName, property } = place
   const isMethod = ({ kind }: Member) => kind === 'method'
   const [name = '', owner] = property.value.split(/::|\./).reverse()
   if (!owner) yield* methodsOfForm(place)
-  const types = owner ? [owner] : dataSourceOf(property.path) ? tablesAt(place) : [elementName]
+  const serviceClass = element.type === 'AxService' ? property.path.at(-1)!.valueOf('Class') : ''
+  const own = dataSourceOf(property.path) ? tablesAt(place) : [serviceClass || elementName]
+  const types = owner ? [owner] : own
   for (const type of types) yield* [...membersOf(workspace, [], type, name)].filter(isMethod)
 }
 

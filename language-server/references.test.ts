@@ -90,6 +90,9 @@ const axForm = (name: string, dataSource: string, ...methods: string[]) =>
       `\n<DataSources><AxFormDataSource><Name>${dataSource}</Name><Table>Car</Table></AxFormDataSource></DataSources>\n</AxForm>`,
     )
 
+const service = (name: string, className: string, method: string) =>
+  `<AxService><Name>${name}</Name><Class>${className}</Class><ServiceOperations><AxServiceOperation><Name>get</Name><Method>${method}</Method></AxServiceOperation></ServiceOperations></AxService>`
+
 const user = (...methods: string[]) => axClass('User', 'class User { Car field; Driver driver; }', ...methods)
 
 test.each<[string, string, Record<string, string>, Declarations?]>([
@@ -119,6 +122,16 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
         'void park() { }',
       ),
       'AxForm/Car': axForm('Car', 'Car', 'void run() { car.«park»(); element.park(); }', 'void park() { }'),
+    },
+  ],
+  [
+    'a method that services offer, with the class that each names',
+    'Price.get',
+    {
+      ...PRICES,
+      'AxService/Price': service('Price', 'Other', 'get'),
+      'AxService/Prices': service('Prices', 'NightPrice', '«get»'),
+      'AxClass/NightPrice': PRICES['AxClass/NightPrice'].replace('super()', '«super»()'),
     },
   ],
   [

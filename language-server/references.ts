@@ -512,7 +512,8 @@ function relationOfBinding(
   const [owner, method] = binding.name.split(/::|\./)
   if (method) return type.relationTo(owner!)
   const element = readElement(text)?.name.replace(/\..*/, '') ?? ''
-  if (type.declares(element) && (type.isForm || binding.dataSource === null)) return 'certain'
+  const isOwnMethod = binding.dataSource === null && binding.tables.length === 0
+  if (type.declares(element) && (type.isForm || isOwnMethod)) return 'certain'
   if (binding.tables.length === 0) return binding.dataSource === null ? 'none' : 'possible'
   const relations = binding.tables.map(type.relationTo)
   return relations.find((relation) => relation === 'certain') ?? relations[0]!

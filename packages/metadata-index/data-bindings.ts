@@ -13,7 +13,7 @@ export interface DataBinding {
   at: number
   /** Null for a method of the form itself. */
   dataSource: string | null
-  /** The tables of the data source. There are two only for the fields of a join, which can be in either. */
+  /** The tables of the data source, or the class of a service. There are two only for the fields of a join. */
   tables: string[]
 }
 
@@ -21,8 +21,11 @@ export interface DataBinding {
 type ReadFile = (filePath: string) => string | null
 
 const FIELD_PROPERTIES = new Set(['DataField', 'ReferenceField', 'Field', 'RelatedField'])
-/** The properties by which controls, and fields of views and entities, show the value of a method. */
-export const METHOD_PROPERTIES = new Set(['DataMethod', 'ViewMethod', 'ComputedFieldMethod'])
+/**
+ * The properties by which controls, and fields of views and entities, show the value of a method, and by which the
+ * operations of services call one.
+ */
+export const METHOD_PROPERTIES = new Set(['DataMethod', 'ViewMethod', 'ComputedFieldMethod', 'Method'])
 /** The elements that can have data sources, apart from their extensions. */
 const BINDING_TYPES = ['AxForm', 'AxView', 'AxDataEntityView', 'AxQuery']
 const EXTENSION_TYPES = [...BINDING_TYPES.map((type) => `${type}Extension`), 'AxQuerySimpleExtension']
@@ -61,7 +64,7 @@ export function filesRelatedBy(index: IndexHandle, tables: string[], field: stri
  * the name of its class: "Class::method".
  */
 export function filesBindingMethod(index: IndexHandle, method: string, className: string | null): string[] {
-  const types = [...BINDING_TYPES, ...EXTENSION_TYPES]
+  const types = [...BINDING_TYPES, ...EXTENSION_TYPES, 'AxService']
   const names = className === null ? [method] : [method, `${className}::${method}`, `${className}.${method}`]
   return elementsWith(index, [hasAnyOf([...METHOD_PROPERTIES], names)], types).map(
     ({ file_path }) => file_path,
@@ -129,11 +132,13 @@ function readBindings(
   isWanted: (property: string, value: string) => boolean,
 ): DataBinding[] {
   const found: { name: string; at: number; property: string; container: OpenElement }[] = []
+  let serviceClass = ''
   const { sourceOf, tableOf, tables } = readSources(
     index,
     text,
     readFile,
     (property, value, container, at) => {
+      if (property === 'Class' && container.tag === 'AxService') serviceClass = value
       if (value === '' || !isWanted(property, value)) return
       found.push({ name: value, at: text.indexOf(value, text.indexOf('>', at)), property, container })
     },
@@ -146,7 +151,9 @@ function readBindings(
     if (property === 'DataField' || property === 'ReferenceField') {
       return dataSource === null ? [] : { name, at, dataSource, tables: named }
     }
-    if (METHOD_PROPERTIES.has(property)) return { name, at, dataSource, tables: named }
+    if (METHOD_PROPERTIES.has(property)) {
+      return { name, at, dataSource, tables: serviceClass === '' ? named : [serviceClass] }
+    }
     // The parts of a query are inside their data source, unless they name another.
     let owner: OpenElement | null = container
     while (owner && !tableOf.has(owner)) owner = owner.parent
