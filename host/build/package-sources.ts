@@ -1,7 +1,6 @@
-import { type Stats, stat } from 'node:fs'
-import { realpath } from 'node:fs/promises'
-import { join } from 'node:path'
-import { promisify } from 'node:util'
+import { stat as statWithCallback } from 'node:fs'
+import { realpath, stat } from 'node:fs/promises'
+import { join, sep } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { type FolderEntry, listFolder } from '@tarn-forge/metadata-index/list-folder'
 
@@ -16,9 +15,7 @@ export interface SourceFilter {
 }
 
 /** Enough to keep the thread pool busy, and few enough that other file operations don't queue for long. */
-const STAT_BATCH_SIZE = 256
-// The callback API costs about half as much per file as the one in node:fs/promises.
-const statFile = promisify(stat)
+const STAT_BATCH_SIZE = 1024
 
 /** Beside the models, a package has descriptors, whose changes need no build, and the output of the platform's tools. */
 const NO_MODEL = /^(Descriptor|XppMetadata|Reports|Resources)$/i
@@ -28,8 +25,7 @@ const NO_SOURCES = /^(bin|node_modules|\..*)$/i
 export async function readSourceTimes(packageFolder: string, filter: SourceFilter): Promise<SourceTimes> {
   const times: SourceTimes = new Map()
   for await (const { path, names } of walkSources(packageFolder, filter)) {
-    const files = await fileTimes(join(packageFolder, path), names)
-    for (const [name, time] of files) times.set(`${path}/${name}`, time)
+    await readTimes(join(packageFolder, path), names, (name, time) => times.set(`${path}/${name}`, time))
   }
   return times
 }
@@ -86,13 +82,12 @@ export function isSelected(path: string, { includesType, includesFile }: SourceF
 /** Returns the time of the newest of the selected files below the folder; 0 if there is none. */
 export async function newestTime(folder: string, includesFile: (name: string) => boolean): Promise<number> {
   const entries = await listFolder(folder)
-  const names = entries.filter((entry) => !entry.isDirectory() && includesFile(entry.name))
-  const files = await fileTimes(
-    folder,
-    names.map(({ name }) => name),
-  )
+  const files = entries.filter((entry) => !entry.isDirectory() && includesFile(entry.name))
+  const names = files.map(({ name }) => name)
   let newest = 0
-  for (const time of files.values()) newest = Math.max(newest, time)
+  await readTimes(folder, names, (_name, time) => {
+    newest = Math.max(newest, time)
+  })
   for (const entry of entries) {
     if (entry.isDirectory())
       newest = Math.max(newest, await newestTime(join(folder, entry.name), includesFile))
@@ -134,25 +129,29 @@ async function* walkSources(
 async function isLinkToFolder(folder: string, entry: FolderEntry): Promise<boolean> {
   return (
     entry.isSymbolicLink() &&
-    ((await statFile(join(folder, entry.name)).catch(() => null))?.isDirectory() ?? false)
+    ((await stat(join(folder, entry.name)).catch(() => null))?.isDirectory() ?? false)
   )
 }
 
-async function fileTimes(folder: string, names: string[]): Promise<Map<string, number>> {
-  const times = new Map<string, number>()
+/** Calls `report` with each file and its time, in the order of the names. Promises for each file would take longer. */
+async function readTimes(folder: string, names: string[], report: (name: string, time: number) => void) {
   for (let start = 0; start < names.length; start += STAT_BATCH_SIZE) {
     const batch = names.slice(start, start + STAT_BATCH_SIZE)
-    const stats = await Promise.all(batch.map((name) => statFile(join(folder, name)).catch(nullIfMissing)))
+    const times = await new Promise<number[]>((resolve, reject) => {
+      const times: number[] = []
+      let pending = batch.length
+      for (const [index, name] of batch.entries()) {
+        statWithCallback(folder + sep + name, (error, stats) => {
+          if (!error) times[index] = stats.mtimeMs
+          // A file can be deleted while its folder is read.
+          else if (!isMissing(error)) reject(error)
+          if (--pending === 0) resolve(times)
+        })
+      }
+    })
     for (const [index, name] of batch.entries()) {
-      const time = stats[index]?.mtimeMs
-      if (time !== undefined) times.set(name, time)
+      const time = times[index]
+      if (time !== undefined) report(name, time)
     }
   }
-  return times
-}
-
-/** A file can be deleted while its folder is read. */
-function nullIfMissing(error: unknown): Stats | null {
-  if (isMissing(error)) return null
-  throw error
 }
