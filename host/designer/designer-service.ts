@@ -1,6 +1,6 @@
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { type IpcResult, messageOf, type Refusal, refuse } from '@tarn-forge/common/ipc-result'
-import { createTaskQueue } from '@tarn-forge/common/task-queue'
+import { createKeyedTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
@@ -64,14 +64,19 @@ interface HostedDesignerSession {
 export function createDesignerService(io: DesignerServiceIo) {
   const entries = new Map<string, HostedDesignerSession>()
   let lastId = 0
-  /** Runs operations in the order of their requests, so that a save can't overtake an edit that waits for the index. */
-  const enqueue = createTaskQueue()
+  /**
+   * Runs the operations of one session in the order of their requests, so that a save can't overtake an edit that waits
+   * for the index. Sessions don't wait for each other: a save may have to wait until a pull has ended.
+   */
+  const enqueue = createKeyedTaskQueue<string>()
+  /** By path, so that an element that is opened twice at once gets one session. */
+  const enqueueOpen = createKeyedTaskQueue<string>()
 
   function withEntry<T>(
     sessionId: string,
     operation: (entry: HostedDesignerSession) => T | Promise<T>,
   ): Promise<T> {
-    return enqueue(() => {
+    return enqueue(sessionId, () => {
       const entry = entries.get(sessionId)
       if (!entry) throw new Error(`unknown designer session "${sessionId}"`)
       return entry.inContext(() => operation(entry))
@@ -118,13 +123,11 @@ export function createDesignerService(io: DesignerServiceIo) {
     return `${entry.relPath} has changed and can't be loaded — correct it in the editor, your edits are kept: ${refusal.reason}`
   }
 
-  async function open(relPath: string): Promise<IpcResult<OpenedDesigner>> {
-    const absPath = resolveElementPath(io.getAotRoot(), relPath)
-    const live = [...entries.values()].find((entry) => entry.absPath === absPath)
-    if (live) {
-      // It keeps its id, because another window may show it. Edits are shown even if the file can't be loaded.
-      const conflict = await live.inContext(() => follow(live))
-      return conflict !== undefined && !isDirty(live) ? refuse(conflict) : openReply(live)
+  async function open(relPath: string, absPath: string): Promise<IpcResult<OpenedDesigner>> {
+    const findLive = () => [...entries.values()].find((entry) => entry.absPath === absPath)
+    for (let live = findLive(); live; live = findLive()) {
+      const reply = await enqueue(live.sessionId, () => reopen(live, absPath))
+      if (reply) return reply
     }
     const loaded = await load(relPath, absPath)
     if (!loaded.ok) return loaded
@@ -139,6 +142,17 @@ export function createDesignerService(io: DesignerServiceIo) {
     }
     entries.set(entry.sessionId, entry)
     return openReply(entry)
+  }
+
+  /** Returns undefined if the session was closed or renamed while this waited for its earlier operations. */
+  async function reopen(
+    live: HostedDesignerSession,
+    absPath: string,
+  ): Promise<IpcResult<OpenedDesigner> | undefined> {
+    if (!entries.has(live.sessionId) || live.absPath !== absPath) return undefined
+    // It keeps its id, because another window may show it. Edits are shown even if the file can't be loaded.
+    const conflict = await live.inContext(() => follow(live))
+    return conflict !== undefined && !isDirty(live) ? refuse(conflict) : openReply(live)
   }
 
   async function refresh(
@@ -205,7 +219,10 @@ export function createDesignerService(io: DesignerServiceIo) {
   }
 
   return {
-    open: (relPath: string) => enqueue(() => open(relPath)),
+    async open(relPath: string) {
+      const absPath = resolveElementPath(io.getAotRoot(), relPath)
+      return enqueueOpen(absPath, () => open(relPath, absPath))
+    },
 
     refresh: (sessionId: string, seenRevision: unknown) =>
       withEntry(sessionId, (entry) => refresh(entry, seenRevision)),
@@ -240,7 +257,7 @@ export function createDesignerService(io: DesignerServiceIo) {
       // Edits go on while the index is busy, so the snapshot is taken afterwards.
       const { entry, issues } = written
       const indexed = await reindex(entry.absPath)
-      const snapshot = await enqueue(() => entry.designer.call('snapshot', historyOf(entry)))
+      const snapshot = await enqueue(sessionId, () => entry.designer.call('snapshot', historyOf(entry)))
       return { ok: true, issues, ...indexed, ...snapshot }
     },
 
@@ -281,7 +298,7 @@ export function createDesignerService(io: DesignerServiceIo) {
       }),
 
     close: (sessionId: string) =>
-      enqueue(() => {
+      enqueue(sessionId, () => {
         entries.get(sessionId)?.designer.close()
         entries.delete(sessionId)
         return { ok: true as const }

@@ -287,6 +287,25 @@ test('a file has one session until it is closed, which follows the file on disk 
   expect(await call('undo')).toEqual({ ok: false, reason: 'unknown designer session "d1"' })
 })
 
+test('while a save waits for a pull, other elements can be opened and edited', async () => {
+  const { host, open } = start()
+  const { edit, call, text } = await open()
+  await edit(set('f0', 'Label', 'mine'))
+  let endPull = () => {}
+  const pulled = host.changeFiles(() => new Promise<void>((resolve) => (endPull = resolve)))
+  const saved = call('save')
+  const other = await open('P/M/AxTable/Sub.xml')
+  expect(await other.edit({ kind: 'add-node' })).toMatchObject({ ok: true })
+  const [closed, reopened] = await Promise.all([other.call('close'), open('P/M/AxTable/Sub.xml')])
+  expect(closed).toEqual({ ok: true })
+  expect(await reopened.call('refresh')).toMatchObject({ ok: true })
+  expect(text()).not.toContain('mine')
+  endPull()
+  await pulled
+  expect(await saved).toMatchObject({ ok: true })
+  expect(text()).toContain('<Label>mine</Label>')
+})
+
 test('while its file has merge conflicts, a session says so and accepts no edit', async () => {
   const { edit, call, path } = await start().open()
   writeFileSync(
