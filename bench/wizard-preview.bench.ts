@@ -63,9 +63,10 @@ function writeMetadata(root: string) {
   }
   for (let index = 0; index < MODELS; index++) {
     const name = `Model${index}`
+    const moduleReferences = name === LAST_MODEL ? ['Model0'] : []
     write(
       `${name}/Descriptor/${name}.xml`,
-      serializeModelDescriptor({ name, module: name, publisher: 'Contoso', moduleReferences: [] }),
+      serializeModelDescriptor({ name, module: name, publisher: 'Contoso', moduleReferences }),
     )
     mkdirSync(join(root, name, name, 'AxMenu'), { recursive: true })
   }
