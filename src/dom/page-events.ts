@@ -29,7 +29,7 @@ export interface PageEvents {
   'xpp:open-designer': { relPath: string }
   'xpp:build-model': undefined
   'xpp:build-project': undefined
-  /** The results of the last build, sent on every build state change; both lists are empty while it runs. */
+  /** The results of the last build, sent on every build state change. */
   'xpp:build-diagnostics': { diagnostics: BuildDiagnostic[]; tasks: BuildTask[] }
   'xpp:db-sync': undefined
   'xpp:deploy': undefined

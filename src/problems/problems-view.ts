@@ -153,10 +153,11 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
 
   /** Replaces only this document's rows, so that typing stays fast with a long list. */
   function showDocument(uri: string, diagnostics: XppDiagnostic[]) {
-    const old = documents.find((document) => document.uri === uri)
-    old?.element.remove()
-    documents = documents.filter((document) => document !== old)
-    if (diagnostics.length > 0) addDocument(uri, diagnostics, old !== undefined)
+    const count = documents.length
+    documents.find((document) => document.uri === uri)?.element.remove()
+    // Not compared with the old group: the closure would keep it in memory as long as the new rows.
+    documents = documents.filter((document) => document.uri !== uri)
+    if (diagnostics.length > 0) addDocument(uri, diagnostics, documents.length < count)
     updateBuildGroup(uri)
   }
 
