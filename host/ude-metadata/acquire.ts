@@ -115,7 +115,7 @@ export async function acquireUdeMetadata({
       signal?.throwIfAborted()
       throw error
     }
-    await retryRename(partPath, () => rename(partPath, zipPath))
+    await retryRename(partPath, () => rename(partPath, zipPath), { isNew: true })
     await assertLooksLikeZip(zipPath)
     const staging = stagingFolderFor(folder)
     try {
