@@ -93,8 +93,10 @@ function removeEntrySync(path, isFolder) {
 
 /** Returns a function that decides, after each failure, whether another attempt can help. */
 function retryUntil(timeoutMs) {
-  const deadline = performance.now() + timeoutMs
+  // The first attempt can take minutes for a large folder, so the time starts after it.
+  let deadline
   return (error) => {
+    deadline ??= performance.now() + timeoutMs
     // Another program may be adding files, or has deleted ones still open.
     if (!isLocked(error) && error.code !== 'ENOTEMPTY') return false
     if (error.syscall === 'rmdir' && isLocked(error)) makeWritable(error.path)

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { blockThread } from '@tarn-forge/common/block-thread'
 import { removeLeftoverSync, removePath, removePathSync } from '@tarn-forge/common/remove-path'
 import { holdOpen } from '@tarn-forge/testing/hold-open'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -19,6 +20,18 @@ test.each([
   expect(existsSync(folder)).toBe(false)
   expect(readdirSync(join(root, 'other'))).toEqual(['kept'])
   await remove(folder)
+})
+
+test('a first attempt that takes longer than the time-out is followed by another', () => {
+  const folder = tempFolder({ held: '' })
+  const held = /held$/
+  vi.spyOn(held, 'test').mockImplementationOnce(() => {
+    blockThread(20)
+    return true
+  })
+  holdOpen(held, 1)
+  removePathSync(folder, { timeoutMs: 10 })
+  expect(existsSync(folder)).toBe(false)
 })
 
 test('a leftover that stays in use is reported and not thrown', () => {
