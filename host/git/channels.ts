@@ -69,8 +69,8 @@ export interface GitRequest {
   branch?: string | null
   /** The commit that the branch is expected to name. */
   tip?: string
-  /** When the user was asked, in milliseconds since the epoch. Files that have changed since are not discarded. */
-  askedAt?: number
+  /** The response of "git:modified" when the user was asked. Files that have changed since are not discarded. */
+  modified?: number[]
   seedGitignore?: boolean
   initialCommit?: boolean
 }
@@ -139,6 +139,8 @@ export interface GitRequests {
   'git:commit': (request: GitRequest) => GitCommitResult
   'git:stage': (request: GitRequest) => GitStageResult
   'git:unstage': (request: GitRequest) => GitUnstageResult
+  /** When each file was last changed, in milliseconds since the epoch. */
+  'git:modified': (request: GitRequest) => number[]
   'git:discard': (request: GitRequest) => GitOpResult
   'git:branch': (request: GitRequest) => GitBranchList
   'git:checkout': (request: GitRequest) => GitOpResult<{ current: string }>

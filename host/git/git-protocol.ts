@@ -23,7 +23,7 @@ export interface RepositoryMethods {
   stageAll: Method<NoArgs, unknown>
   unstage: Method<{ paths: string[] }, unknown>
   unstageAll: Method<NoArgs, { keptCount?: number }>
-  discard: Method<{ paths: string[]; askedAt?: number }, { removed: string[] }>
+  discard: Method<{ paths: string[]; modified?: number[] }, { removed: string[] }>
   commit: Method<{ message: string; author: GitAuthor; branch?: string | null }, { oid: string }>
   branches: Method<NoArgs, Omit<GitBranchList, 'isRepo'>>
   checkout: Method<{ name: string; create: boolean }, { current: string; removed: string[] }>

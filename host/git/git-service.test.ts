@@ -673,11 +673,13 @@ test('discarding hundreds of files of a folder leaves its other changes alone', 
 test('a file that was saved after the question is not discarded, nor are the others', async () => {
   const repo = tempRepo({ a: 'a', b: 'b' })
   repo.write({ a: 'edited', b: 'edited' })
-  const askedAt = 1_000_000
-  utimesSync(join(repo.root, 'a'), 1000, 1000)
-  expect(await git.gitDiscard(['a', 'b'], repo.root, askedAt)).toEqual(refused("'b' has changed since"))
+  // Another clock may have written it.
+  utimesSync(join(repo.root, 'a'), 4e9, 4e9)
+  const modified = await git.gitModified(['a', 'b'], repo.root)
+  utimesSync(join(repo.root, 'b'), 1000, 1000)
+  expect(await git.gitDiscard(['a', 'b'], repo.root, modified)).toEqual(refused("'b' has changed since"))
   expect(repo.git('status', '--porcelain')).toBe(' M a\n M b\n')
-  expect(await git.gitDiscard(['a'], repo.root, askedAt)).toEqual(OK)
+  expect(await git.gitDiscard(['a'], repo.root, modified)).toEqual(OK)
   expect(read(repo, 'a')).toBe('a')
 })
 

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue, shareNextRun } from '@tarn-forge/common/task-queue'
@@ -46,9 +46,9 @@ export function createGitService(
     gitUnstage: (paths: unknown, root: string) =>
       change(root, (top) => call('unstage', { top, paths: checkRepoPaths(paths) })),
     gitUnstageAll: (root: string) => change(root, (top) => call('unstageAll', { top })),
-    gitDiscard: (paths: unknown, root: string, askedAt?: number) =>
+    gitDiscard: (paths: unknown, root: string, modified?: number[]) =>
       change(root, async (top) => {
-        const { removed } = await call('discard', { top, paths: checkRepoPaths(paths), askedAt })
+        const { removed } = await call('discard', { top, paths: checkRepoPaths(paths), modified })
         onFilesRemoved(removed.map((path) => join(top, path)))
         return {}
       }),
@@ -62,6 +62,17 @@ export function createGitService(
       }),
     gitDeleteBranch: (name: string, root: string, tip?: string) =>
       change(root, (top) => call('deleteBranch', { top, name, tip })),
+
+    /** Returns when each file was last changed, in milliseconds since the epoch; 0 for a file that is gone. */
+    async gitModified(paths: unknown, root: string): Promise<number[]> {
+      const top = (await findRepo(root)) ?? root
+      const timeOf = (path: string) =>
+        lstat(join(top, path)).then(
+          ({ mtimeMs }) => mtimeMs,
+          () => 0,
+        )
+      return Promise.all(checkRepoPaths(paths).map(timeOf))
+    },
 
     async gitUnsharedCommits(root: string, name?: string): Promise<GitUnsharedCommits> {
       const top = await findRepo(root)

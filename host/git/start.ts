@@ -111,11 +111,14 @@ export function startGitService(
       all === true ? git.gitUnstageAll(await rootOf(request)) : git.gitUnstage(paths, await rootOf(request))
     return shell.finishBeforeQuit('unstaging changes', unstaged)
   })
+  router.handle('git:modified', async (_from, request) =>
+    git.gitModified(fieldsOf(request).paths, await rootOf(request)),
+  )
   router.handle('git:discard', (_from, request) => {
-    const { paths = [], askedAt } = fieldsOf(request)
+    const { paths = [], modified } = fieldsOf(request)
     // A save that follows this request waits for it, and then finds its file changed.
     const discarded = changeFiles(async () =>
-      git.gitDiscard(paths, await rootOf(request), typeof askedAt === 'number' ? askedAt : undefined),
+      git.gitDiscard(paths, await rootOf(request), Array.isArray(modified) ? modified : undefined),
     )
     return shell.finishBeforeQuit('discarding changes', discarded).finally(onWorkTreeChanged)
   })

@@ -32,8 +32,9 @@ interface Action {
   /** Asked first, with `verb` on the button that agrees. */
   question?: string
   verb?: string
-  /** `askedAt` is the time when the question was shown. */
-  send(askedAt: number): Promise<GitUnstageResult>
+  /** Called when the question is shown. */
+  onAsk?(): void
+  send(): Promise<GitUnstageResult>
 }
 
 const GIT_STATUS_GLYPHS: Record<GitFileStatus, string> = {
@@ -68,12 +69,16 @@ export function changeGroups(status: GitStatusResult, { signal, report, openFile
   })
   const discard = ({ path, status }: GitFileChange) => {
     const isNew = status === 'untracked'
+    let modified: Promise<number[]>
     return {
       icon: resetIcon,
       tooltip: isNew ? 'Delete this untracked file' : 'Discard changes',
       question: isNew ? `Permanently delete ${path}?` : `Discard the unstaged changes to ${path}?`,
       verb: isNew ? 'Delete' : 'Discard',
-      send: (askedAt: number) => git.discard([path], root, askedAt),
+      onAsk() {
+        modified = git.modified([path], root)
+      },
+      send: async () => git.discard([path], root, await modified),
     }
   }
   const resolve = (change: GitFileChange) => ({
@@ -150,8 +155,7 @@ export function changeGroups(status: GitStatusResult, { signal, report, openFile
     return button
   }
 
-  async function run({ tooltip, question, verb, send }: Action) {
-    const askedAt = Date.now()
+  async function run({ tooltip, question, verb, onAsk, send }: Action) {
     const ask = () =>
       confirmDialog({
         id: 'git-confirm',
@@ -160,8 +164,9 @@ export function changeGroups(status: GitStatusResult, { signal, report, openFile
         okButton: { label: verb },
         signal,
       })
+    onAsk?.()
     if (question && !(await ask())) return
-    await report(root, send(askedAt))
+    await report(root, send())
   }
 }
 

@@ -28,10 +28,11 @@ const MAX_SINGLE_FILES = 300
 
 /**
  * Restores the staged version of files, like `git restore`, and deletes untracked ones; a folder stands for the changes
- * below it. Everything is checked before the first file changes. What is staged stays as it is. Throws for a file that
- * was written after `askedAt`, when the user was asked: nobody has agreed to lose that text. Returns the deleted files.
+ * below it. Everything is checked before the first file changes. What is staged stays as it is. `modified` has the time
+ * of each file when the user was asked. Throws if one has another time now: nobody has agreed to lose that text. Returns
+ * the deleted files.
  */
-export async function discard(repo: Repository, paths: string[], askedAt = Infinity): Promise<string[]> {
+export async function discard(repo: Repository, paths: string[], modified?: number[]): Promise<string[]> {
   const rows = readRows(repo)
   const headTree = headCommit(repo)?.tree()
   const targets = paths.flatMap((path): StatusRow[] => {
@@ -42,7 +43,7 @@ export async function discard(repo: Repository, paths: string[], askedAt = Infin
   })
   for (const row of targets) requireDiscardable(repo, row)
   const isAsSeen = (path: string) => {
-    if (Math.floor(statInWorkTree(repo, path)?.mtimeMs ?? 0) > askedAt)
+    if (modified && modified[paths.indexOf(path)] !== (statInWorkTree(repo, path)?.mtimeMs ?? 0))
       throw new Error(`'${path}' has changed since the question — check it, then discard it again`)
     return true
   }

@@ -88,8 +88,8 @@ const methods: {
       const keptCount = unstageAll(repo, operationResults(repo, mergeState(top)))
       return keptCount > 0 ? { keptCount } : {}
     }),
-  discard: async ({ top, paths, askedAt }) => ({
-    removed: await change(top, (repo) => discard(repo, paths, askedAt)),
+  discard: async ({ top, paths, modified }) => ({
+    removed: await change(top, (repo) => discard(repo, paths, modified)),
   }),
   async commit({ top, message, author, branch }) {
     if (message.trim() === '') throw new Error('empty commit message')
