@@ -8,6 +8,7 @@ import { startChatServer } from '../testing/chat-server'
 
 const RATE_LIMIT = { status: 429, type: 'rate_limit_reached_error', message: 'max RPM: 3' }
 const RETRYABLE = { retryable: true, retryAfterSeconds: null }
+const HTML = { 'Content-Type': 'text/html; charset=utf-8' }
 const FINAL = { retryable: false, retryAfterSeconds: null }
 
 async function start(steps: object[], options: Partial<CompletionRequest> = {}) {
@@ -53,7 +54,14 @@ test.each<[object, Partial<CompletionRequest>, RegExp, object]>([
   ],
   [{ status: 401, message: 'bad key sk-secret' }, {}, /^bad key \[key\]$/, FINAL],
   [{ end: 'error', message: 'bad key sk-secret' }, {}, /: bad key \[key\]$/, RETRYABLE],
-  [{ status: 502, body: '<html>' }, {}, /^Bad Gateway$/, RETRYABLE],
+  [{ status: 502, body: '<html>', headers: HTML }, {}, /^Bad Gateway$/, RETRYABLE],
+  [{ status: 200, body: '<html>', headers: HTML }, {}, /^a web page of 127.0.0.1:\d+ came/, RETRYABLE],
+  [
+    { status: 302, headers: { Location: 'https://login.example/?a=1' } },
+    {},
+    /^a web page of login.example came/,
+    RETRYABLE,
+  ],
   [{ toolCalls: [{ name: 'write' }], end: 'cut' }, {}, /^stream interrupted: the server closed/, RETRYABLE],
   [{ toolCalls: [{ name: 'write' }], end: 'early' }, {}, /^stream interrupted/, RETRYABLE],
   [{ end: 'hang' }, { silenceTimeoutMs: 100 }, /no data for 0.1 s/, RETRYABLE],

@@ -34,9 +34,16 @@ export async function* request(
       method: payload ? 'POST' : 'GET',
       headers: { Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' },
       body: payload && JSON.stringify(payload),
-      redirect: 'error',
+      redirect: 'manual', // to tell where it leads; the key is not sent there
       signal: anyAbort,
     })
+    const pageHost = hostOfWebPage(response, url)
+    if (pageHost) {
+      await response.body?.cancel()
+      throw connectionError(
+        `a web page of ${pageHost} came instead of a reply — your network may require a sign-in, or block the service`,
+      )
+    }
     const body = readBody(response, anyAbort)
     if (!response.ok) throw errorOfResponse(response, await text(body), apiKey)
     stage = 'stream interrupted'
@@ -53,6 +60,15 @@ export async function* request(
   } finally {
     clearTimeout(timer)
   }
+}
+
+/** Returns the host of the page with which a network's sign-in or filter responds in place of the service. */
+function hostOfWebPage({ status, headers }: Response, url: URL): string | undefined {
+  if (status >= 300 && status < 400)
+    return URL.parse(headers.get('location') ?? '', url.href)?.host || url.host
+  const isPage = headers.get('content-type')?.startsWith('text/html')
+  // A gateway of the service reports its own failures with a page, too.
+  return isPage && status < 429 ? url.host : undefined
 }
 
 function endpointUrl(baseUrl: string, path: string): URL {
