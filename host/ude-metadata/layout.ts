@@ -1,7 +1,7 @@
 import { type Dir, existsSync, lstatSync, opendirSync, type Stats } from 'node:fs'
 import { basename, join } from 'node:path'
 import { type Result, refuse } from '@tarn-forge/common/ipc-result'
-import { type FolderEntry, resolveEntrySync } from '@tarn-forge/metadata-index/list-folder'
+import { type FolderEntry, listablePath, resolveEntrySync } from '@tarn-forge/metadata-index/list-folder'
 import { runInSlices, type ScanSteps } from './scan-steps'
 
 export type LayoutCheck = Result
@@ -43,7 +43,7 @@ export function findPackagesFolder(folder: string): Promise<string | undefined> 
 export function* entriesOf(folder: string): Generator<FolderEntry> {
   let listing: Dir | undefined
   try {
-    listing = opendirSync(folder)
+    listing = opendirSync(listablePath(folder))
     for (let entry = listing.readSync(); entry; entry = listing.readSync())
       yield resolveEntrySync(folder, entry)
   } catch {

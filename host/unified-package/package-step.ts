@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { listablePath } from '@tarn-forge/metadata-index/list-folder'
 import { createDeployablePackage, type PackageOptions, type PackageSource } from '../package/package-builder'
 
 export interface ModuleLocation {
@@ -42,7 +43,7 @@ async function findModelForModule(root: string, module: string): Promise<ModuleL
   if (validateName(module)) return null
   // A deploy names the package that it has built, whose models can all have other names.
   if (existsSync(join(root, module, 'Descriptor'))) return { model: module, module }
-  const names = await readdir(root).catch((): string[] => [])
+  const names = await readdir(listablePath(root)).catch((): string[] => [])
   const model = names
     .filter((name) => name !== 'bin' && !name.startsWith('_') && !name.includes('.staging'))
     .find((name) => existsSync(join(root, name, module)))

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { indexFolderTiered } from './indexing'
-import { type FolderEntry, listFolder, listFolderSync } from './list-folder'
+import { type FolderEntry, listablePath, listFolder, listFolderSync } from './list-folder'
 import { openIndex } from './store'
 
 /** What Node returns on Windows for everything that OneDrive manages. */
@@ -37,6 +37,13 @@ test('only entries with a target are links, whatever readdir reports', async () 
   expect(kindsOf(await listFolder(folder))).toEqual(kinds)
   expect(kindsOf(listFolderSync(folder))).toEqual(kinds)
 })
+
+test.each([
+  ['P:\\', 'P:\\.'],
+  ['p:/', 'p:/.'],
+  ['P:\\Packages', 'P:\\Packages'],
+  ['/', '/'],
+])('%s is listed as %s', (folder, path) => expect(listablePath(folder)).toBe(path))
 
 test('a metadata root in OneDrive is indexed', async () => {
   const root = tempFolder({

@@ -13,7 +13,7 @@ const BATCH_SIZE = 256
  * OneDrive or data deduplication manages. `lstat` knows the difference.
  */
 export async function listFolder(folder: string): Promise<FolderEntry[]> {
-  const entries: FolderEntry[] = await readdir(folder, { withFileTypes: true })
+  const entries: FolderEntry[] = await readdir(listablePath(folder), { withFileTypes: true })
   const doubtful = [...entries.keys()].filter((index) => mayBeNoLink(entries[index]!))
   for (let start = 0; start < doubtful.length; start += BATCH_SIZE) {
     const batch = doubtful.slice(start, start + BATCH_SIZE)
@@ -29,7 +29,17 @@ export async function listFolder(folder: string): Promise<FolderEntry[]> {
 }
 
 export function listFolderSync(folder: string): FolderEntry[] {
-  return readdirSync(folder, { withFileTypes: true }).map((entry) => resolveEntrySync(folder, entry))
+  return readdirSync(listablePath(folder), { withFileTypes: true }).map((entry) =>
+    resolveEntrySync(folder, entry),
+  )
+}
+
+/**
+ * Some versions of Node, such as 22.15 and 24.3, can't list the root of a `subst` or network drive without the dot
+ * (nodejs/node#58970). `join` would remove it.
+ */
+export function listablePath(folder: string): string {
+  return /^[a-z]:[\\/]$/i.test(folder) ? `${folder}.` : folder
 }
 
 /** For a `Dirent` that doesn't come from `listFolder`. */
