@@ -33,17 +33,27 @@ const PAGE_TIMEOUT_MS = 5_000
 
 export function createPageStorage(folder: string): PageStorage {
   const file = createStateFile(join(folder, 'page-storage.json'))
+  let isUnread = false
   let copy = readCopy()
-  const writing = createDebounce(() => void file.write(copy).catch(reportUnexpected), WRITE_DEBOUNCE_MS)
+  const writing = createDebounce(() => {
+    allowWrite()
+    file.write(copy).catch(reportUnexpected)
+  }, WRITE_DEBOUNCE_MS)
 
   function readCopy(): Copy | undefined {
     const content = file.read()
+    isUnread = content.kind === 'unreadable'
     const { origin, items } = content.kind === 'loaded' && isRecord(content.value) ? content.value : {}
     if (typeof origin !== 'string' || !isRecord(items)) return undefined
     const texts = Object.entries(items).filter(
       (item): item is [string, string] => typeof item[1] === 'string',
     )
     return { origin, items: Object.fromEntries(texts) }
+  }
+
+  /** The file may have been locked until now. What the pages have stored is newer. */
+  function allowWrite() {
+    if (isUnread) readCopy()
   }
 
   function change(key: string, value: string | undefined) {
@@ -86,6 +96,7 @@ export function createPageStorage(folder: string): PageStorage {
     },
     flush() {
       writing.cancel()
+      allowWrite()
       try {
         if (copy) file.writeSync(copy)
       } catch (error) {
