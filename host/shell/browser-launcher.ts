@@ -108,11 +108,13 @@ export function createBrowserLauncher({
   }
 
   function prepareProfile(first: FirstWindow, app?: WebApp) {
-    writeBrowserPreferences(
-      options.profileFolder,
-      placeWindow(first, state.geometry ?? unknownGeometry(first)),
-      app,
-    )
+    const bounds = placeWindow(first, state.geometry ?? unknownGeometry(first))
+    try {
+      writeBrowserPreferences(options.profileFolder, bounds, app)
+    } catch (error) {
+      // The disk is full, or the file is locked. The window still opens, and is then moved into place.
+      reportUnexpected(error)
+    }
   }
 
   const startWith = (...windowArguments: string[]) =>
@@ -225,11 +227,7 @@ export function createBrowserLauncher({
   }
 
   function launchPlain(first: FirstWindow): Promise<LaunchedBrowser> {
-    try {
-      prepareProfile(first)
-    } catch (error) {
-      reportUnexpected(error) // the window still opens, and is then moved into place
-    }
+    prepareProfile(first)
     return startWith(`--app=${emptyPageUrl(SERVER_ORIGIN, first.background)}`)
   }
 

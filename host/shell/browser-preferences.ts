@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
 import { emptyPageUrl, INSTALLING_PAGE, PAGE_HOST } from './page-server'
@@ -13,11 +12,6 @@ import { manifestIdOf, OVERLAY_APP, UNFRAMED_APP, type WebApp, webAppId } from '
 export function writeBrowserPreferences(profileFolder: string, bounds: Rectangle, app?: WebApp): void {
   const file = createStateFile(join(profileFolder, 'Default', 'Preferences'))
   const content = file.read()
-  // The browser starts with what is stored there, or with its defaults.
-  if (content.kind === 'unreadable') {
-    reportUnexpected(content.error)
-    return
-  }
   const preferences = content.kind === 'loaded' && isRecord(content.value) ? content.value : {}
 
   const dot = storedPlacement(dotInside(bounds))

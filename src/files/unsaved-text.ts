@@ -52,7 +52,10 @@ export function keepUnsavedText(documents: Documents): () => void {
     bridge.files.dropUnsaved(uri)
   })
   bridge.files.onUnsavedNotKept((reason) =>
-    showToast(`unsaved text can't be kept on disk, so a crash would lose it: ${reason}`, 'error'),
+    showToast(
+      `unsaved text can't be kept on disk, and would be lost if Tarnforge crashed: ${reason}`,
+      'error',
+    ),
   )
 
   function forget(uri: string) {
