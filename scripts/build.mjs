@@ -1,11 +1,9 @@
-import { readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { removePathSync } from '../packages/common/remove-path.mjs'
 import { bundleForNode, bundleForPage } from './bundle.mjs'
-import { projectRoot, withLock } from './project.mjs'
-
-const outDir = join(projectRoot, 'dist', 'app')
-const buildMarker = join(outDir, '.built')
+import { buildMarker, hasBuild, outDir } from './finished-build.mjs'
+import { withLock } from './project.mjs'
 
 const programs = {
   'designer-worker': 'host/designer/designer-worker.ts',
@@ -18,9 +16,9 @@ const programs = {
   'text-worker': 'host/text-tasks/text-worker.ts',
 }
 
-/** Builds into `dist/app`. With `ifStale`, only when a source is newer than the last build. */
+/** Builds into `dist/app`. With `ifStale`, only if the last build can't be started. */
 export async function build({ ifStale = false, page = true } = {}) {
-  const isDone = () => ifStale && isFresh()
+  const isDone = () => ifStale && hasBuild()
   if (!isDone()) await withLock('building', async () => isDone() || buildAll(page))
 }
 
@@ -40,30 +38,6 @@ async function buildAll(page) {
   writeFileSync(buildMarker, '')
   // Date the marker at the start of the build, so that files edited during the build count as newer.
   utimesSync(buildMarker, started, started)
-}
-
-function isFresh() {
-  const built = statSync(buildMarker, { throwIfNoEntry: false })
-  if (!built) return false
-  const sources = [
-    'host',
-    'src',
-    'language-server',
-    'packages',
-    'scripts',
-    'package-lock.json',
-    'vite.config.ts',
-  ]
-  return sources.every((source) => newestChange(join(projectRoot, source)) < built.mtimeMs)
-}
-
-function newestChange(path) {
-  const stats = statSync(path)
-  if (!stats.isDirectory()) return stats.mtimeMs
-  return readdirSync(path).reduce(
-    (newest, name) => Math.max(newest, newestChange(join(path, name))),
-    stats.mtimeMs,
-  )
 }
 
 // Compare only the file name: if the checkout is reached through a link, argv and import.meta.url differ.

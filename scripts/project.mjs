@@ -1,5 +1,5 @@
 // This file imports no npm packages, because they may not be installed yet.
-import { mkdirSync, statSync, utimes } from 'node:fs'
+import { mkdirSync, statSync, utimes, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { removeLeftoverSync } from '../packages/common/remove-path.mjs'
@@ -27,6 +27,18 @@ export async function withLock(activity, work) {
     clearInterval(heartbeat)
     release(lock)
   }
+}
+
+/** Tries it, because the folder's permissions don't tell: not on Windows, and not for administrators. */
+export function isWritable(folder) {
+  const file = join(folder, `write-test.${process.pid}`)
+  try {
+    writeFileSync(file, '')
+  } catch (error) {
+    return !['EACCES', 'EPERM', 'EROFS'].includes(error.code)
+  }
+  removeLeftoverSync(file, console.error)
+  return true
 }
 
 let epermCount = 0
