@@ -7,6 +7,8 @@ interface PackageFile {
   version: string
 }
 
+export const APPLICATION_NAME = 'tarn-forge'
+
 /** The folder that holds the application's own package.json, whether the code runs from source or from the build. */
 export const appFolder = findAppFolder(dirname(fileURLToPath(import.meta.url)))
 
@@ -19,7 +21,7 @@ export function builtFile(...segments: string[]): string {
 
 function findAppFolder(start: string): string {
   let folder = start
-  while (!existsSync(join(folder, 'package.json')) || readPackage(folder).name !== 'tarn-forge') {
+  while (!existsSync(join(folder, 'package.json')) || readPackage(folder).name !== APPLICATION_NAME) {
     const parent = dirname(folder)
     if (parent === folder) throw new Error(`no application folder above ${start}`)
     folder = parent

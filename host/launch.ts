@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { chosenTheme } from '@tarn-forge/common/theme'
 import { isRecord } from '@tarn-forge/common/type-guards'
-import { appVersion, builtFile } from './app-folder'
+import { APPLICATION_NAME, appVersion, builtFile } from './app-folder'
 import { readTextIfExists } from './disk/regular-file'
 import { removeLocalGitVariables } from './git/local-variables'
 import type { DesktopShell } from './shell/desktop-shell'
@@ -24,7 +24,7 @@ function readTheme(dataFolder: string) {
 export async function launch(): Promise<DesktopShell> {
   removeLocalGitVariables()
   const shell = startDesktopShell({
-    applicationName: 'tarn-forge',
+    applicationName: APPLICATION_NAME,
     version: appVersion,
     pageFolder: builtFile('page'),
     developmentServer: process.env.XPP_DEV_SERVER || undefined,

@@ -8,6 +8,7 @@ import { withLock } from './project.mjs'
 const programs = {
   'designer-worker': 'host/designer/designer-worker.ts',
   main: 'host/main.ts',
+  'build-in-use': 'host/shell/build-in-use.ts',
   'find-browser': 'host/shell/find-browser.ts',
   'git-worker': 'host/git/worker/git-worker.ts',
   'index-worker': 'host/aot/index-worker.ts',

@@ -26,21 +26,37 @@ type Release = () => void
  * notifies that process. The lock is a socket; connecting to it is the notification.
  */
 export async function claimDataFolder(dataFolder: string, holder: Holder): Promise<Release | Held> {
+  const [address = '', elsewhere] = addressesOf(dataFolder)
+  return claim(address, holder).catch((error: unknown) => {
+    if (!elsewhere) throw error
+    return claim(elsewhere, holder)
+  })
+}
+
+/** Notifies the process that holds the data folder, like a second start. Returns null if there is none. */
+export async function notifyHolder(dataFolder: string): Promise<Held | null> {
+  for (const address of addressesOf(dataFolder)) {
+    const held = await notify(address)
+    if (held) return held
+  }
+  return null
+}
+
+/** The second address is for drives that can't hold sockets, such as FAT volumes and network shares. */
+function addressesOf(dataFolder: string): string[] {
   const identity = isWindows ? dataFolder.toLowerCase() : dataFolder
   const name = `tarn-forge-${createHash('sha256').update(identity).digest('hex').slice(0, 16)}`
-  if (isWindows) return claim(`\\\\.\\pipe\\${name}`, holder)
+  if (isWindows) return [`\\\\.\\pipe\\${name}`]
   const path = join(dataFolder, 'running.sock')
-  const pathElsewhere = join(tmpdir(), `${name}.sock`)
-  if (path.length > MAX_SOCKET_PATH_LENGTH) return claim(pathElsewhere, holder)
-  // Some drives, such as FAT volumes and network shares, can't hold sockets.
-  return claim(path, holder).catch(() => claim(pathElsewhere, holder))
+  const elsewhere = join(tmpdir(), `${name}.sock`)
+  return path.length > MAX_SOCKET_PATH_LENGTH ? [elsewhere] : [path, elsewhere]
 }
 
 async function claim(address: string, holder: Holder): Promise<Release | Held> {
   for (;;) {
     const release = await listen(address, holder)
     if (release) return release
-    const held = await notifyHolder(address)
+    const held = await notify(address)
     if (held) return held
     // A Windows named pipe disappears with its process, so it is never stale.
     if (!isWindows) await removeStaleSocket(address)
@@ -73,7 +89,7 @@ function listen(address: string, { onSecondStart, isQuitting }: Holder): Promise
 }
 
 /** Returns null if no process is listening on the address. If one is quitting, waits until it has gone. */
-function notifyHolder(address: string): Promise<Held | null> {
+function notify(address: string): Promise<Held | null> {
   return new Promise((resolve) => {
     const socket = connect(address)
     let isQuitting = false
@@ -100,6 +116,6 @@ async function removeStaleSocket(address: string) {
     if (isMissing(error)) return
     throw error
   }
-  if (await notifyHolder(renamed)) renameSync(renamed, address)
+  if (await notify(renamed)) renameSync(renamed, address)
   else removePathSync(renamed)
 }

@@ -7,6 +7,7 @@ import type { Theme } from '@tarn-forge/common/theme'
 import { builtFile } from '../app-folder'
 import { createBrowserLauncher, type FirstWindow } from './browser-launcher'
 import { type BrowserWindows, createBrowserWindows } from './browser-windows'
+import { recordBuildInUse } from './build-in-use'
 import { moveToLocalFolder, openDataFolders } from './data-folder'
 import { openLink, reveal } from './desktop-files'
 import type { DesktopShell } from './desktop-shell'
@@ -70,6 +71,7 @@ export async function startDesktopShell({
   if (release === 'notified') throw new Error('Tarnforge is running already; its window comes to the front.')
   if (release === 'denied')
     throw new Error('Tarnforge is running already, as administrator. Please switch to its window yourself.')
+  recordBuildInUse(dataFolder)
   const profileFolder = await moveToLocalFolder(folders)
 
   const server = await startPageServer(resolve(pageFolder))
