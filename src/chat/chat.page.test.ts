@@ -1,6 +1,7 @@
 import { composeAttachedPrompt } from '@tarn-forge/common/chat-attachment'
 import { beforeEach, expect, test } from 'vitest'
 import type { ChatState, ChatTurnEvent } from '../../host/chat/channels'
+import { contextWith } from '../testing/context-with'
 import { fakeHost } from '../testing/fake-host'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
 import { pause } from '../testing/pause'
@@ -317,12 +318,7 @@ test('an attachment follows the open metadata folder, and is sent as text outsid
   await expect.poll(() => texts('#chat-status-line')).toEqual(['attached Car.xml · whole file (snapshot)'])
   const openFolder = async (root: string, relPath: string | null) => {
     await host.answer('git.metadataPath', relPath)
-    const environment = { kind: 'local-onebox', name: root, metadataRoot: root } as const
-    await host.push(
-      'context.onChanged',
-      { number: 2, environment, root, otherFolder: null, workspace: null },
-      true,
-    )
+    await host.push('context.onChanged', ...contextWith(root))
   }
   await openFolder('/b', null)
   const asText = 'Car.xml, text only · lines 1–2 (snapshot)'

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import type * as codeEditor from '../editor/code-editor'
+import { contextWith } from '../testing/context-with'
+import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import type * as lensesModule from './code-lenses'
 
-declare const { updateOnlyChangedLenses }: typeof lensesModule
+declare const { registerCodeLens, updateOnlyChangedLenses }: typeof lensesModule
 declare global {
   var monaco: typeof codeEditor
   var editor: codeEditor.editor.IStandaloneCodeEditor
@@ -65,4 +67,30 @@ test('lenses follow their lines, and disappear with them', async () => {
     'lens 5: cc',
   ])
   expect(await edit([5, 1, 5, 3, ''], [1, 1, 1, 1, 'z'])).toEqual(['lens 1: zyaa', 'lens 5: cc'])
+})
+
+test("references aren't counted while the element's metadata folder isn't open", async () => {
+  const host = fakeHost(page)
+  const lenses = () => page.$$eval('.codelens-decoration a', (all) => all.map((lens) => lens.textContent))
+  await host.answer('git.metadataPath', null)
+  await page.evaluate(() => {
+    monaco.languages.register({ id: 'xml' })
+    const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } }
+    const reply = ['references', 'runTest'].map((kind) => ({
+      range,
+      data: { kind },
+      command: { title: kind, command: kind },
+    }))
+    registerCodeLens(
+      monaco,
+      { request: async () => reply as never, onDidReplay: () => () => {} },
+      { showReferences() {}, runTest() {} },
+    )
+    const uri = monaco.Uri.parse('file:///a/Fleet/Fleet/AxClass/Car.xml')
+    editor.setModel(monaco.editor.createModel('a', 'xml', uri))
+  })
+  await expect.poll(lenses).toEqual(['runTest'])
+  await host.answer('git.metadataPath', 'Fleet/Fleet/AxClass/Car.xml')
+  await host.push('context.onChanged', ...contextWith('/a'))
+  await expect.poll(lenses).toEqual(['references', 'runTest'])
 })

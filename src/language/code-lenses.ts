@@ -12,6 +12,7 @@ import type { LanguageDocuments } from './language-documents'
 import { XPP_LANGUAGES } from './language-features'
 import { methodLines } from './method-lines'
 import { toEditorRange } from './protocol-types'
+import { isFromUnopenedEnvironment } from './unopened-environment'
 
 interface CodeLensHost {
   /** Shows the references to `name`. `position` is where the name was when the lens was created. */
@@ -86,7 +87,7 @@ export function updateOnlyChangedLenses({ editor }: typeof Monaco): void {
 /** Shows a reference count above each method and a run link above each test. */
 export function registerCodeLens(
   { editor, languages, Emitter }: typeof Monaco,
-  documents: LanguageDocuments,
+  documents: Pick<LanguageDocuments, 'request' | 'onDidReplay'>,
   host: CodeLensHost,
 ): void {
   editor.registerCommand('xpp.referencesFor', (_, _uri: string, position: Position, name: string) =>
@@ -102,9 +103,13 @@ export function registerCodeLens(
   const provider: Monaco.languages.CodeLensProvider = {
     onDidChange: changed.event,
     async provideCodeLenses(model) {
-      const reply = await documents.request('textDocument/codeLens', model).catch(() => null)
+      const [reply, isUncounted] = await Promise.all([
+        documents.request('textDocument/codeLens', model).catch(() => null),
+        isFromUnopenedEnvironment(model),
+      ])
+      const lenses = isUncounted ? reply?.filter(({ data }) => data.kind !== 'references') : reply
       // Keep the room while the server is down.
-      return { lenses: reply?.map(toEditorLens) ?? emptyLenses(model) }
+      return { lenses: lenses?.map(toEditorLens) ?? emptyLenses(model) }
     },
     async resolveCodeLens(_model, lens: EditorLens) {
       if (!lens.fromServer) return lens
@@ -120,6 +125,7 @@ export function registerCodeLens(
   languages.registerCodeLensProvider(XPP_LANGUAGES, provider)
   // Refresh the reference counts when the index changes.
   bridge.aot.onIndexed(() => changed.fire(provider))
+  bridge.context.onChanged(() => changed.fire(provider))
   documents.onDidReplay(() => changed.fire(provider))
 }
 

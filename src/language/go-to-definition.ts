@@ -1,5 +1,6 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { EditorGroups } from '../editor/editor-groups'
+import { isUnopenedLink, showUnopenedEnvironment } from './unopened-environment'
 
 /**
  * Adds "xpp.goToDefinition" as an alias of Monaco's built-in action, which already provides F12, the context
@@ -32,6 +33,10 @@ export function setGoToDefinitionOpener(
   editor.registerEditorOpener({
     async openCodeEditor(source, resource, target) {
       if (source.getModel()?.uri.toString() === resource.toString()) return false
+      if (isUnopenedLink(resource)) {
+        showUnopenedEnvironment(resource)
+        return true
+      }
       const { lineNumber, column } =
         target && 'startLineNumber' in target
           ? { lineNumber: target.startLineNumber, column: target.startColumn }

@@ -4,12 +4,15 @@ import type * as codeEditor from '../editor/code-editor'
 import { advanceClock, installFakeClock } from '../testing/fake-clock'
 import { openPageWith } from '../testing/open-page-with'
 import { statusSnapshot } from '../testing/status-snapshot'
+import type * as definitionModule from './go-to-definition'
 import type * as documentsModule from './language-documents'
 import type * as featuresModule from './language-features'
 
 declare const { createLanguageDocuments }: typeof documentsModule
 declare const { registerXppLanguageFeatures }: typeof featuresModule
+declare const { setGoToDefinitionOpener }: typeof definitionModule
 declare global {
+  var followed: string[]
   var monaco: typeof codeEditor
   var editor: codeEditor.editor.IStandaloneCodeEditor
   var documents: documentsModule.LanguageDocuments
@@ -18,7 +21,11 @@ declare global {
   var openDocument: (name: string, text: string) => codeEditor.editor.ITextModel
 }
 
-const page = await openPageWith('language/language-documents', 'language/language-features')
+const page = await openPageWith(
+  'language/go-to-definition',
+  'language/language-documents',
+  'language/language-features',
+)
 await installFakeClock(page)
 await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
 await page.evaluate(() => {
@@ -187,6 +194,32 @@ test("the references list keeps the server's order of files, and tells while the
   )
   expect(files).toEqual(['own', 'other'])
   expect(await page.$eval('.xpp-toast', ({ textContent }) => textContent)).toContain('still being indexed')
+})
+
+test('names in an element of another metadata folder lead to no element of the open one', async () => {
+  const toast = () => page.$$eval('.xpp-toast', (all) => all.map(({ textContent }) => textContent).join())
+  await page.evaluate((status) => {
+    window.followed = []
+    setGoToDefinitionOpener(monaco, async (uri) => void followed.push(uri))
+    const uri = monaco.Uri.parse('file:///a/Fleet/Fleet/AxClass/Car.xml')
+    const model = monaco.editor.createModel('Shared', 'xml', uri)
+    documents.attachDocument(model)
+    editor.setModel(model)
+    const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } }
+    answers['lsp.request'] = [{ uri: 'file:///b/Fleet/Fleet/AxClass/Shared.xml', range }]
+    answers['status.get'] = status
+    answers['git.metadataPath'] = null
+  }, statusSnapshot)
+  for (const action of ['revealDefinition', 'referenceSearch.trigger']) {
+    await page.evaluate((action) => {
+      for (const shown of document.querySelectorAll('.xpp-toast')) shown.remove()
+      editor.trigger('test', `editor.action.${action}`, null)
+    }, action)
+    await expect.poll(toast).toContain("the environment of Car.xml isn't open")
+  }
+  expect(await page.evaluate(() => followed)).toEqual([])
+  expect(await page.$('.ref-tree .monaco-list-row')).toBeNull()
+  await page.evaluate(() => delete answers['git.metadataPath'])
 })
 
 test('a restarted server receives the documents that are still open, in order', async () => {

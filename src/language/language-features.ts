@@ -6,6 +6,7 @@ import type { DocumentSymbol } from 'vscode-languageserver'
 import type { PublishedDiagnostics } from '../../host/language/channels'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
+import { isSameUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import type { LanguageDocuments } from './language-documents'
 import { markupFolds } from './markup-folds'
@@ -18,6 +19,7 @@ import {
   toPosition,
 } from './protocol-types'
 import { keepFileOrder } from './reference-order'
+import { isFromUnopenedEnvironment, showUnopenedEnvironment, unopenedLink } from './unopened-environment'
 
 /** X++ code appears in .xpp files and embedded in XML element files. */
 export const XPP_LANGUAGES = ['xpp', 'xml']
@@ -114,7 +116,10 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       const reply = await documents
         .request('textDocument/definition', model, { position: toPosition(position) })
         .catch(showError)
-      return [reply ?? []].flat().map((location) => toEditorLink(monaco, location))
+      const links = [reply ?? []].flat().map((location) => toEditorLink(monaco, location))
+      if (!(await isFromUnopenedEnvironment(model))) return links
+      const ownLinks = links.filter(({ uri }) => isSameUri(uri.toString(), model.uri.toString()))
+      return ownLinks.length > 0 ? ownLinks : [unopenedLink(model)]
     },
   })
 
@@ -124,16 +129,17 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       const reply = await documents
         .request('textDocument/references', model, { position: toPosition(position), context })
         .catch(showError)
+      const isUnopened = await isFromUnopenedEnvironment(model)
       const status = await bridge.status.get().catch(ignoreError)
-      if (status && !status.lsp.dbAttached) {
+      if (isUnopened) showUnopenedEnvironment(model.uri)
+      else if (status && !status.lsp.dbAttached) {
         showToast('The metadata is still being indexed, so references may be missing')
       } else if (reply && reply.length >= MAX_REFERENCES) {
         showToast(`The list ends after ${reply.length} references; there may be more`)
       }
-      const references = (reply ?? []).map(({ uri, range }) => ({
-        uri: monaco.Uri.parse(uri),
-        range: toEditorRange(range),
-      }))
+      const references = (reply ?? [])
+        .filter(({ uri }) => !isUnopened || isSameUri(uri, model.uri.toString()))
+        .map(({ uri, range }) => ({ uri: monaco.Uri.parse(uri), range: toEditorRange(range) }))
       return keepFileOrder(references)
     },
   })
