@@ -2,6 +2,7 @@ import { NAME } from '@tarn-forge/xml-metadata/designer/common-properties'
 import { buildInspector, describeProperty } from '@tarn-forge/xml-metadata/designer/inspector'
 import { expect, test } from 'vitest'
 import type { DesignerStructuredState } from '../../host/designer/channels'
+import { contextWith } from '../testing/context-with'
 import { fakeHost } from '../testing/fake-host'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
 import type * as start from './start'
@@ -250,6 +251,18 @@ test('further clicks at the place of a move button move the same node, until the
   expect(await called('designer.command')).toHaveLength(2)
   await clickMoveUp('D')
   await expect.poll(order).toBe('CADB')
+})
+
+test('an element of another folder than the open one shows where it is', async () => {
+  const { push, texts } = await openPanel()
+  const openFolder = (root: string) =>
+    page.evaluate((root) => workbench.editorGroups.setOpenFolders([root]), root)
+  await openFolder('/b')
+  await push('context.onChanged', ...contextWith('/b'))
+  expect(await texts('.designer-session .row-detail')).toContain('aot/AxEnum')
+  await openFolder('/aot')
+  await push('context.onChanged', ...contextWith('/aot'))
+  expect(await texts('.designer-session .row-detail')).not.toContain('aot/AxEnum')
 })
 
 test('a renamed file stays open under its new name, with its unsaved edits', async () => {

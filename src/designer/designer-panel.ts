@@ -11,7 +11,7 @@ import { h } from '../dom/h'
 import { keepFocusIn } from '../dom/keep-focus-in'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
-import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
+import { fileUriToPath, normalizeUri, pathToFileUri } from '../editor/file-uri'
 import type { Rename } from '../files/rename'
 import { askAboutChanges, showSaveFailure } from '../files/saving'
 import type { View } from '../layout/view'
@@ -44,6 +44,7 @@ const DISK_CHECK_DELAY_MS = 100
 export function createDesignerPanel({ layout, documents, saving, editorGroups }: Workbench): DesignerPanel {
   const element = h('div', { className: 'designer-panel', tabIndex: -1 })
   const latestOpen = createLatest()
+  const labelOf = (uri: string) => editorGroups.labelOf(normalizeUri(uri))
   /** By file URI: the shown session, and earlier ones that were left with unsaved edits. */
   const sessions = new Map<string, DesignerPanelSession>()
   let shown: { uri: string; session: DesignerPanelSession; view: SessionView } | undefined
@@ -56,6 +57,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   listen(window, 'focus', diskCheck.schedule)
   // Warnings about names can come from an incomplete index.
   bridge.aot.onIndexed(diskCheck.schedule)
+  // The element stays open, and the other folder can have one of the same name.
+  bridge.context.onChanged(() => shown?.view.drawToolbar())
   documents.onDidChangeDirty(() => {
     if (refusedOpen && !editorConflict(refusedOpen.uri, refusedOpen.relPath)) showDesignerMessage(HINT)
   })
@@ -65,15 +68,15 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     shown?.view.commit()
     return [...sessions]
       .filter(([, session]) => session.isUnsaved())
-      .map(([uri, { relPath, version, whenIdle, save, refusedValues }]) => ({
-        name: fileBaseName(relPath),
+      .map(([uri, { version, whenIdle, save, refusedValues }]) => ({
+        name: labelOf(uri),
         uri,
         version: version(),
         whenIdle,
         async save(mayAsk) {
           const isSaved = await save({ mayAsk })
           const [refused] = refusedValues()
-          if (isSaved && refused) showSaveFailure(fileBaseName(relPath), refused.message)
+          if (isSaved && refused) showSaveFailure(labelOf(uri), refused.message)
         },
       }))
   })
@@ -219,15 +222,16 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     const host: SessionHost = {
       // The host checks that editors can add the changes to the text that they haven't saved.
       beforeSave: () => (window as LeaveQuestion).__tarnForgeKeepUnsaved?.(),
-      mayWrite: (mayAsk) => saving.consent.mayWrite(uri, fileBaseName(session.relPath), mayAsk),
+      mayWrite: (mayAsk) => saving.consent.mayWrite(uri, labelOf(uri), mayAsk),
       onSaved() {
         documents.refresh()
         dispatch('xpp:aot-reload')
       },
-      onSettled: (outcome) => report(session, outcome),
+      onSettled: (outcome) => report(uri, session, outcome),
     }
     const session = createPanelSession(opened, host, sessions.get(uri)?.refusedValues())
-    const view = createSessionView(session, () => close(uri, session), nodeId)
+    const folder = () => editorGroups.tabLabel(normalizeUri(shown?.uri ?? uri))[1]
+    const view = createSessionView(session, { close: () => close(uri, session), folder }, nodeId)
     sessions.set(uri, session)
     shown = { uri, session, view }
     element.replaceChildren(view.element)
@@ -235,13 +239,13 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     return view
   }
 
-  function report(session: DesignerPanelSession, outcome: Outcome) {
+  function report(uri: string, session: DesignerPanelSession, outcome: Outcome) {
     const view = shown?.session === session ? shown.view : undefined
     view?.draw(outcome)
     if (session.conflict && !session.isUnsaved()) diskCheck.schedule()
     const { failure } = outcome
     if (!failure || view?.element.checkVisibility()) return
-    if (failure.request === 'save') showSaveFailure(fileBaseName(session.relPath), failure.reason)
+    if (failure.request === 'save') showSaveFailure(labelOf(uri), failure.reason)
     else showToast(failure.reason, 'error')
   }
 
@@ -262,7 +266,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   async function close(uri: string, session: DesignerPanelSession) {
     await session.whenIdle()
     if (session.isUnsaved() && !(await isKeptByOtherWindow(session))) {
-      const answer = await askAboutChanges(fileBaseName(session.relPath))
+      const answer = await askAboutChanges(labelOf(uri))
       if (answer === 'cancel') return
       if (answer === 'save') {
         const isSaved = await session.save({ restoreFile: true })

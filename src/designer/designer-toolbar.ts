@@ -5,12 +5,17 @@ import { closeIcon } from '../widgets/icon'
 import { createToolbar } from '../widgets/toolbar'
 import { type DesignerPanelSession, stateOf } from './panel-session'
 
-interface ToolbarHost {
+export interface ToolbarHost {
   beforeAction(): void
   close(): Promise<void>
+  /** Returns the folder that a tab would show beside the name. */
+  folder(): string | undefined
 }
 
-export function createDesignerToolbar(session: DesignerPanelSession, { beforeAction, close }: ToolbarHost) {
+export function createDesignerToolbar(
+  session: DesignerPanelSession,
+  { beforeAction, close, folder }: ToolbarHost,
+) {
   const action = (run: () => unknown) => () => {
     beforeAction()
     Promise.resolve(run()).catch(reportUnexpected)
@@ -26,8 +31,10 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
   })
   const undo = toolButton('Undo', { title: 'Undo the last designer change', onclick: action(session.undo) })
   const redo = toolButton('Redo', { title: 'Redo the last undone change', onclick: action(session.redo) })
+  const folderLabel = h('span', { className: 'row-detail' })
   const element = createToolbar('Designer', [
     h('b', { className: 'designer-name row-text', title: session.relPath }, session.name),
+    folderLabel,
     h('span', { className: 'badge' }, session.kind.toUpperCase()),
     dirtyMark,
     'spacer',
@@ -40,6 +47,8 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
   function draw() {
     const { dirty, canUndo, canRedo } = stateOf(session.snapshot())
     const focused = document.activeElement
+    folderLabel.textContent = folder() ?? ''
+    folderLabel.hidden = !folderLabel.textContent
     dirtyMark.hidden = !dirty
     save.classList.toggle('primary', dirty)
     undo.disabled = !canUndo

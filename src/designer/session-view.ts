@@ -7,7 +7,7 @@ import { h } from '../dom/h'
 import { keepFocusIn } from '../dom/keep-focus-in'
 import { isTextField } from '../dom/text-field'
 import { showToast } from '../toast/toast'
-import { createDesignerToolbar } from './designer-toolbar'
+import { createDesignerToolbar, type ToolbarHost } from './designer-toolbar'
 import { isEditableNode, nameControl } from './form-node-display'
 import { createFormView } from './form-view'
 import { createInspectorView } from './inspector-view'
@@ -21,6 +21,7 @@ export interface SessionView {
   readonly element: HTMLElement
   /** Updates the view in place from the session's snapshot. */
   draw(outcome?: Outcome): void
+  drawToolbar(): void
   /** Sends the value that is still being typed. */
   commit(): void
   focus(): void
@@ -35,7 +36,7 @@ const READING_TIME_MS = 1000
 
 export function createSessionView(
   session: DesignerPanelSession,
-  close: () => Promise<void>,
+  { close, folder }: Pick<ToolbarHost, 'close' | 'folder'>,
   /** The node to select; the first one if it doesn't exist. */
   initialNodeId?: string,
 ): SessionView {
@@ -49,7 +50,7 @@ export function createSessionView(
   let nameClaim: FocusClaim | undefined
 
   const inspector = createInspectorView(session)
-  const toolbar = createDesignerToolbar(session, { beforeAction: inspector.commit, close })
+  const toolbar = createDesignerToolbar(session, { beforeAction: inspector.commit, close, folder })
   const createBody = session.kind === 'form' ? createFormView : createStructuredView
   const body = createBody(session, inspector.element, select, add)
   const unrepeatedList = createUnrepeatedList(session)
@@ -73,6 +74,7 @@ export function createSessionView(
   return {
     element,
     draw: (outcome) => keepFocusIn(element, () => draw(outcome)),
+    drawToolbar: toolbar.draw,
     commit: inspector.commit,
     focus: body.focus,
     revealSelected: body.revealSelected,

@@ -10,6 +10,7 @@ import { createEditorGroup, type EditorGroup } from './editor-group'
 import type { CodeEditor, TextModel } from './editor-types'
 import type { DocumentView } from './hidden-views'
 import { createOpenDocuments } from './open-documents'
+import type { TabLabel } from './tab-strip'
 
 /** At most two groups side by side. A document has one text model, whichever groups show it. */
 export interface EditorGroups {
@@ -58,6 +59,8 @@ export interface EditorGroups {
    * in none of the open folders.
    */
   labelOf(uri: string): string
+  /** Returns the same in two parts. */
+  tabLabel(uri: string): TabLabel
   /** Documents from elsewhere show on their tabs where they are. */
   setOpenFolders(folders: readonly string[]): void
   /** Shows or hides the unsaved marker on the document's tabs. */
@@ -254,6 +257,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     },
 
     labelOf: documents.labelOf,
+    tabLabel: documents.tabLabel,
 
     setOpenFolders(folders) {
       documents.setOpenFolders(folders)
