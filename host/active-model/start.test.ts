@@ -6,7 +6,7 @@ import { type ActiveProjectSlice, startActiveModelService } from './start'
 function setUp(settings: Record<string, unknown>) {
   const host = testHost(settings)
   const getActiveProject = vi.fn<() => Promise<ActiveProjectSlice | null>>(async () => null)
-  const root = tempFolder({ 'Fleet/Descriptor/Fleet.xml': '' })
+  const root = tempFolder({ 'Fleet/Descriptor/Fleet.xml': '', 'Contoso/Descriptor/Contoso.xml': '' })
   startActiveModelService(host, { getActiveProject, getAotRoot: () => root })
   return { ...host, getActiveProject }
 }
@@ -27,6 +27,12 @@ test('the active project takes precedence, unless its model is missing or it can
   }
   getActiveProject.mockRejectedValue(new Error('unreadable'))
   expect(await request('activemodel:get')).toEqual({ activeModel: 'Contoso', source: 'setting' })
+})
+
+test('the setting counts only while the open metadata folder has its model', async () => {
+  const { request, settings } = setUp({ activeModel: 'OfAnotherCustomer' })
+  expect(await request('activemodel:get')).toEqual({ activeModel: null, source: null })
+  expect(settings.load()).toHaveProperty('activeModel')
 })
 
 test.each([' ', null, 7])('setting %j removes only that key', async (value) => {

@@ -2,7 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 import { findPackageOf } from '../models/descriptors'
-import { type SettingsEnvelope, textSetting } from '../settings/envelope'
+import { textSetting } from '../settings/envelope'
 import type { ActiveModelAnchor } from './channels'
 
 export interface ActiveProjectSlice {
@@ -30,7 +30,8 @@ export function startActiveModelService(
 ): ActiveModelService {
   async function getActiveModelAnchor() {
     const project = await activeProject()
-    return resolveActiveModelAnchor(settings.load(), project)
+    const model = textSetting(settings.load(), 'activeModel')?.trim()
+    return resolveActiveModelAnchor(model && (await isInOpenFolder(model)) ? model : null, project)
   }
 
   async function activeProject() {
@@ -43,7 +44,10 @@ export function startActiveModelService(
     }
   }
 
-  /** The project stays active while the metadata folder of another customer is open, who lacks its model. */
+  /**
+   * The project stays active, and the setting as it is, while the metadata folder of another customer is open, who lacks
+   * the model.
+   */
   async function isInOpenFolder(model: string) {
     const root = getAotRoot()
     return root === '' || (await findPackageOf(root, model)) !== null
@@ -62,13 +66,12 @@ export function startActiveModelService(
 }
 
 function resolveActiveModelAnchor(
-  settings: SettingsEnvelope,
+  activeModel: string | null,
   project: ActiveProjectSlice | null,
 ): ActiveModelAnchor {
   if (project?.model.trim()) {
     const { model, name, relPath } = project
     return { activeModel: model.trim(), source: 'project', projectName: name, projectRelPath: relPath }
   }
-  const activeModel = textSetting(settings, 'activeModel')?.trim() || null
   return { activeModel, source: activeModel ? 'setting' : null }
 }
