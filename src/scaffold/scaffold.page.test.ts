@@ -52,6 +52,35 @@ beforeEach(async () => {
   }, REFUSAL)
 })
 
+test('a form that is chosen among the suggestions is extended, and not the table of its name', async () => {
+  const names = ['AxTable', 'AxForm'].map((type) => ({ name: 'Cust', type, detail: 'Suite' }))
+  await answer('aot.suggestNames', names)
+  await page.evaluate(() => {
+    const file = { fileName: 'New.xml', relPath: 'Fleet/Fleet/AxClass/New.xml', fullPath: '' }
+    answers['scaffold.generate'] = () =>
+      calls.filter(([name]) => name === 'scaffold.generate').length === 1
+        ? Promise.reject(new Error('disk full'))
+        : file
+  })
+  await push('scaffold.onMenuNewObject', 'classExtension')
+  await page.type('#scaffold-target', 'Cust')
+  await advanceClock(page, 200)
+  await settle(page)
+  const rows = await page.$$eval('.suggestion-list .row', (all) =>
+    all.map((row) => row.getAttribute('title')),
+  )
+  expect(rows).toEqual(['Cust table, Suite', 'Cust form, Suite'])
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
+  await click('#scaffold-ok')
+  // Typing the name again means whatever the host finds.
+  await page.type('#scaffold-target', 's\b')
+  await click('#scaffold-ok')
+  const [[chosen], [typed]] = (await called('scaffold.generate')) as [[object], [object]]
+  expect(chosen).toMatchObject({ targetName: 'Cust', targetKind: 'form' })
+  expect(typed).not.toHaveProperty('targetKind')
+  await advanceClock(page, 1500)
+})
+
 test('Escape closes only the card, and the dialog keeps its entries for another try', async () => {
   await push('scaffold.onMenuNewObject', 'tableExtension')
   await page.type(
@@ -120,31 +149,6 @@ test("folders of Microsoft's are marked, and a free name is proposed", async () 
   await page.waitForSelector('#scaffold-microsoft-note', { hidden: true })
   await click('#scaffold-ok')
   expect(await called('scaffold.generate')).toMatchObject([[{ extensionName: 'My' }]])
-  await click('#scaffold-cancel')
-})
-
-test('a form that is chosen among the suggestions is extended, and not the table of its name', async () => {
-  const names = ['AxTable', 'AxForm'].map((type) => ({ name: 'Cust', type, detail: 'Suite' }))
-  await answer('aot.suggestNames', names)
-  await page.evaluate(() => {
-    answers['scaffold.generate'] = () => Promise.reject(new Error('disk full'))
-  })
-  await push('scaffold.onMenuNewObject', 'classExtension')
-  await page.type('#scaffold-target', 'Cust')
-  await advanceClock(page, 200)
-  await settle(page)
-  const rows = await page.$$eval('.suggestion-list .row', (all) =>
-    all.map((row) => row.getAttribute('title')),
-  )
-  expect(rows).toEqual(['Cust table, Suite', 'Cust form, Suite'])
-  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
-  await click('#scaffold-ok')
-  // Typing the name again means whatever the host finds.
-  await page.type('#scaffold-target', 's\b')
-  await click('#scaffold-ok')
-  const [[chosen], [typed]] = (await called('scaffold.generate')) as [[object], [object]]
-  expect(chosen).toMatchObject({ targetName: 'Cust', targetKind: 'form' })
-  expect(typed).not.toHaveProperty('targetKind')
   await click('#scaffold-cancel')
 })
 
