@@ -25,6 +25,8 @@ export interface ScaffoldResult {
   fullPath: string
   /** The index is ready, but has no element of the target's name. */
   isTargetUnknown?: true
+  /** Names a model that has an element of the same name and is never used together with this one's. */
+  warning?: string
 }
 
 /** The code of the failure when the model can't use an element. Its details are a `MissingReference`. */

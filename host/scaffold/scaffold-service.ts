@@ -34,7 +34,7 @@ import { findExtensionTarget, findExtensionTargets, readTargetCode } from './ext
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
 import { checkIdentifiers, checkNames, readKind, readScaffoldRequest } from './scaffold-request'
-import { findNamesake } from './taken-names'
+import { findNamesake, otherVariantMessage } from './taken-names'
 
 /** What is needed to read the element that an extension refers to. */
 export type TargetSources = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
@@ -89,18 +89,17 @@ export async function scaffold(
 export async function proposeName(
   kindValue: unknown,
   targetValue: unknown,
-  sources: Pick<ScaffoldSources, 'getAotRoot' | 'aotIndexRequest' | 'getActiveModelAnchor'>,
+  sources: Pick<ScaffoldSources, 'getAotRoot' | 'aotIndexRequest'>,
 ): Promise<string> {
   const kind = readKind(kindValue)
   const targetName = optionalString(targetValue) ?? ''
   const types = extendedTypes(kind)
   const target = await findExtensionTarget(sources.aotIndexRequest, targetName, types).catch(() => null)
   const type = extensionElementType(kind)
-  const model = (await sources.getActiveModelAnchor()).activeModel ?? ''
   return pickFreeName(
     kind,
     target?.name ?? targetName,
-    async (name) => (await findNamesake(sources, { type, name, model })) !== undefined,
+    async (name) => (await findNamesake(sources, { type, name })) !== undefined,
   )
 }
 
@@ -143,7 +142,7 @@ async function generateAndWrite(
   // The index lists a new file only after a moment.
   const isTaken = async (name: string) =>
     existsSync(resolveInside(root, pathOf(name))) ||
-    (await findNamesake(sources, { type, name, model: modelFolder })) !== undefined
+    (await findNamesake(sources, { type, name })) !== undefined
 
   const target = facts?.element.name ?? request.targetName
   const extensionName = request.extensionName ?? (await pickFreeName(request.kind, target, isTaken))
@@ -152,8 +151,9 @@ async function generateAndWrite(
   const xml = await withModelLineEnds(root, relPath, generated)
   await checkChange(sources, { relPath, current: null, proposed: xml })
   const fullPath = resolveInside(root, relPath)
+  const namesake = await findNamesake(sources, { type, name: extensionName })
   await sources.changeFiles(() => createFiles([{ path: fullPath, content: xml }]))
-  return { fileName, relPath, fullPath }
+  return { fileName, relPath, fullPath, ...(namesake && { warning: otherVariantMessage(namesake) }) }
 }
 
 /** Reads a request, and finds out what it leaves open: the types of fields, and which of several elements it means. */

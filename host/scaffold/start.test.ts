@@ -159,6 +159,13 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
     'Rival/Rival/AxClass/Taken_Extension.xml',
     'tableStr(Cust)',
   ],
+  // The name that the program chooses is free in all models.
+  [
+    null,
+    { model: 'Rival', module: 'Rival', targetName: 'Taken' },
+    'Rival/Rival/AxClass/Taken1_Extension.xml',
+    'classStr(Taken)',
+  ],
   ['fleet', { module: '' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'tableStr(Cust)'],
   ['Old', { targetName: 'Setup' }, 'Old/Sources/AxClass/Setup_Extension.xml', 'formStr(Setup)'],
   [
@@ -345,6 +352,12 @@ test.each<[string | null, Partial<ScaffoldRequest>, string]>([
   const before = files()
   await expect(generate(request)).rejects.toThrow(reason)
   expect(files()).toEqual(before)
+})
+
+test('a typed name that an unrelated model has is accepted with a warning', async () => {
+  const { generate } = await startScaffold('Rival')
+  const warning = expect.stringContaining('"Taken_Extension" also exists in model "Fleet"')
+  expect(await generate({ extensionName: 'Taken_Extension' })).toMatchObject({ warning })
 })
 
 test('only the check of an active model needs the index', async () => {

@@ -12,8 +12,8 @@ type Aot = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>
 export interface NewName {
   type: string
   name: string
-  /** The model that gets the element; "" if it isn't known yet. */
-  model: string
+  /** The model that gets the element. Without it, the elements of all models count. */
+  model?: string
 }
 
 export type FindNamesake = (wanted: NewName) => Promise<IndexElementRow | undefined>
@@ -62,6 +62,11 @@ export async function checkNewName(find: FindNamesake, wanted: NewName): Promise
   if (problem) throw new Error(`the name "${wanted.name}" ${problem}`)
   const namesake = await find(wanted)
   if (namesake) throw new Error(takenNameMessage(namesake))
+}
+
+/** For an element of a model that isn't used together with the new one's, such as the variant for another customer. */
+export function otherVariantMessage({ type, name, model }: Pick<IndexElementRow, 'type' | 'name' | 'model'>) {
+  return `${type} "${name}" also exists in model "${model}"; the two can't be installed in one environment`
 }
 
 export function takenNameMessage({

@@ -59,7 +59,10 @@ export interface WizardBasics {
 }
 
 /** The reasons why a wizard can't create the element, by field. */
-export type BasicsProblems = Partial<Record<'model' | 'module' | 'name', string>>
+export type BasicsProblems = Partial<Record<'model' | 'module' | 'name', string>> & {
+  /** Names a model that has an element of the same name, which doesn't keep this one from being created. */
+  nameWarning?: string
+}
 
 export interface WizardRequests {
   'wizard:checkBasics': (basics: WizardBasics) => BasicsProblems

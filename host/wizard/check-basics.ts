@@ -3,7 +3,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import { findModelFolder, findPackageFolder, type UnknownFolderCode } from '../models/destination'
-import { takenNameMessage } from '../scaffold/taken-names'
+import { otherVariantMessage, takenNameMessage } from '../scaffold/taken-names'
 import type { BasicsProblems } from './channels'
 import { writableModelGate } from './model-folders'
 import { microsoftModelMessage, type PlanDeps } from './wizard-plan'
@@ -17,11 +17,13 @@ export async function checkBasics(
   const [model = '', module = '', name = '', type = ''] = ['model', 'module', 'name', 'type'].map((key) =>
     optionalString(basics[key])?.trim(),
   )
-  const namesake = name && (await findNamesake({ type, name, model: module }))
+  const namesake = name ? await findNamesake({ type, name, model: module }) : undefined
+  const variant = name && !namesake ? await findNamesake({ type, name }) : undefined
   return {
     // The developer is still filling in the form, so don't ask.
     ...(model && (await checkFolders(getAotRoot(), model, module, (packages) => omitPrebuilt(packages)))),
     ...(namesake && { name: takenNameMessage(namesake) }),
+    ...(variant && { nameWarning: otherVariantMessage(variant) }),
   }
 }
 

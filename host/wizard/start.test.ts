@@ -229,6 +229,10 @@ test('unknown folders and names that another model has are reported before the p
     name: expect.stringContaining('AxTable "Car" already exists'),
   })
   expect(await check({ ...basics, type: 'AxForm' })).toEqual({})
+  // A model that is never used together with this one can be a variant for another customer.
+  expect(await check({ ...basics, type: 'AxEdt', name: 'plate' })).toEqual({
+    nameWarning: expect.stringContaining('AxEdt "Plate" also exists in model "Rival"'),
+  })
   expect(await check({ ...basics, model: 'Suit', name: '' })).toEqual({
     model: expect.stringContaining('"Suit"'),
   })

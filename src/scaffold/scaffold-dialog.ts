@@ -94,7 +94,7 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
   }
 
   async function generate(request: ScaffoldRequest): Promise<void> {
-    const { relPath, isTargetUnknown } = await generateWithReferences(
+    const { relPath, isTargetUnknown, warning } = await generateWithReferences(
       shown,
       () => shown.scaffold.generate(request),
       { canAsk: dialog.isOpen },
@@ -103,7 +103,8 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
     if (isTargetUnknown) {
       const note = 'was not found in the index — it may be stale, or the element is new'
       showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
-    } else if (!dialog.isOpen()) showToast(`wrote ${relPath}`)
+    } else if (warning) showToast(`wrote ${relPath}, but ${warning}`)
+    else if (!dialog.isOpen()) showToast(`wrote ${relPath}`)
     showGeneratedElement(shown, relPath, prefill.folder, dialog.hasUserMovedOn())
     await new Promise((resolve) => setTimeout(resolve, CLOSE_DELAY_MS))
   }

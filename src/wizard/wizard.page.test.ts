@@ -320,6 +320,16 @@ test('arrows choose a form pattern, and names and caption follow the table until
   expect(await called('wizard.preview')).toEqual([[{ wizardId: 'form', ...DESTINATION, params }]])
 })
 
+test('a name that another variant has is reported, and does not stop the wizard', async () => {
+  await answer('wizard.checkBasics', { nameWarning: 'Color exists in Rival' })
+  await open('enum', { model: 'Fleet', module: 'Fleet' })
+  await perform('name=Color')
+  await page.keyboard.press('Tab')
+  await expect.poll(issues).toEqual(['Color exists in Rival'])
+  await perform('>')
+  await expect.poll(() => page.$('#wizard-f-name')).toBeNull()
+})
+
 test('a field complains after it was left, and a step after Next', async () => {
   await answer('wizard.checkBasics', { name: 'New1 is taken' })
   await open('enum', {})

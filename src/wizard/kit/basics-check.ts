@@ -1,6 +1,6 @@
 import type { ContextBridge } from '../../../host/bridge/channels'
-import type { WizardBasics } from '../../../host/wizard/channels'
-import { errorIf } from './validation'
+import type { BasicsProblems, WizardBasics } from '../../../host/wizard/channels'
+import { errorIf, warningIf } from './validation'
 import type { ValidationIssue } from './wizard-definition'
 
 /**
@@ -29,9 +29,14 @@ export function createBasicsCheck({ wizard }: ContextBridge, onAnswer: () => voi
 
   async function check(basics: WizardBasics, key: string) {
     // The preview checks everything again, and says so if another environment is open by now.
-    const problems = await wizard.checkBasics(basics).catch(() => ({}))
+    const { nameWarning = '', ...problems }: BasicsProblems = await wizard
+      .checkBasics(basics)
+      .catch(() => ({}))
     if (key !== checked) return
-    issues = Object.entries(problems).flatMap(([fieldId, message]) => errorIf(true, fieldId, message))
+    issues = [
+      ...Object.entries(problems).flatMap(([fieldId, message]) => errorIf(true, fieldId, message)),
+      ...warningIf(nameWarning !== '', 'name', nameWarning),
+    ]
     isPending = false
     onAnswer()
   }
