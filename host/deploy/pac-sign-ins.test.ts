@@ -26,7 +26,8 @@ describe.skipIf(process.platform === 'win32')('with pac', () => {
         create = async () => ({ ok: false }),
         signal = new AbortController().signal,
         onWait = vi.fn(),
-      ) => signIns.use({ dataverseUrl, signal, create, onWait })
+        waitSignal?: AbortSignal,
+      ) => signIns.use({ dataverseUrl, signal, waitSignal, create, onWait })
     }
     const selected = () => pac.calls().flatMap(({ args }) => (args[1] === 'select' ? Number(args[3]) : []))
     /** Resolves once no sign-in is replaced any more. */
@@ -56,13 +57,16 @@ describe.skipIf(process.platform === 'win32')('with pac', () => {
     expect(selected()).toEqual([2, 1])
   })
 
-  test('a wait for another environment can be cancelled', async () => {
+  test('a wait for another environment can be cancelled, by either signal', async () => {
     const use = setUp({ profiles: [A, B] }).start()
     released(await use(A).then((result) => ({ ok: result.ok })))
     const cancel = new AbortController()
-    const waiting = use(B, undefined, cancel.signal)
+    const waiting = Promise.all([
+      use(B, undefined, cancel.signal),
+      use(B, undefined, undefined, undefined, cancel.signal),
+    ])
     cancel.abort()
-    expect(await waiting).toEqual({ ok: false })
+    expect(await waiting).toEqual([{ ok: false }, { ok: false }])
   })
 
   test('after a new sign-in, and after a failed one, the former is selected again', async () => {

@@ -14,6 +14,8 @@ import { runQuiet } from './tool-runner'
 export interface SignInRequest {
   dataverseUrl: string
   signal: AbortSignal
+  /** Cancels only the wait for another operation. */
+  waitSignal?: AbortSignal
   /** Signs in, if `pac` has no sign-in for the environment. */
   create(): Promise<Selection>
   /** Called with the reason if another operation must end first. */
@@ -59,13 +61,15 @@ export function createPacSignIns(
   if (replaced) void restoreLater()
   shell.onWillQuit(() => replaced && Promise.race([restoreLater(), sleep(QUIT_TIMEOUT_MS)]))
 
-  async function use({ dataverseUrl, signal, create, onWait }: SignInRequest): Promise<SignInResult> {
+  async function use(request: SignInRequest): Promise<SignInResult> {
+    const { dataverseUrl, signal, waitSignal = signal, create, onWait } = request
+    const cancelled = AbortSignal.any([signal, waitSignal])
     const wanted = new URL(dataverseUrl).host
     while (host && host !== wanted) {
       onWait(`pac is in use for ${host}; waiting until that has ended`)
       // It also ends when the signal is aborted.
-      await once(events, 'free', { signal }).catch(() => {})
-      if (signal.aborted) return { ok: false }
+      await once(events, 'free', { signal: cancelled }).catch(() => {})
+      if (cancelled.aborted) return { ok: false }
     }
     host = wanted
     users++

@@ -68,8 +68,8 @@ export function createUdeDeployPipeline(
       return result
     }
 
-    async function signIn(signal: AbortSignal) {
-      const result = await tools.signIn(profile, signal)
+    async function signIn(signal: AbortSignal, waitSignal: AbortSignal) {
+      const result = await tools.signIn(profile, signal, waitSignal)
       if (result.ok) releaseSignIn = result.release
       return result
     }
@@ -83,7 +83,7 @@ export function createUdeDeployPipeline(
         { name: 'build', run: (signal, _link, waitSignal) => deps.build(module, signal, waitSignal) },
         { name: 'package', compiledOutput: toolchain.folders.compiled, run: createPackage },
         { name: 'convert', run: convert },
-        { name: 'auth', run: signIn },
+        { name: 'auth', run: (signal, _link, waitSignal) => signIn(signal, waitSignal) },
         {
           name: 'deploy',
           kind: 'remote-async',

@@ -58,10 +58,11 @@ export function makeUdeToolSteps({ onOutput, onEvent, signIns }: UdeToolStepOpti
   }
 
   /** Makes `pac` use the environment's own sign-in until it is released. Call it before any command for the environment. */
-  function signIn(profile: UdeProfile, signal: AbortSignal): Promise<SignInResult> {
+  function signIn(profile: UdeProfile, signal: AbortSignal, waitSignal?: AbortSignal): Promise<SignInResult> {
     return signIns.use({
       dataverseUrl: profile.dataverseUrl,
       signal,
+      waitSignal,
       create: () => createSignIn(profile, signal),
       onWait: (reason) => onOutput(`${reason}\n`),
     })
