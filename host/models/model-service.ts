@@ -164,7 +164,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
         if (includesName(moduleReferences, module)) return { already: true, moduleReferences }
         const refusal = index.cycleRefusal(model, module)
         if (refusal) throw new Error(refusal)
-        const written = await writeReferences(root, model, [...moduleReferences, module])
+        const written = await writeReferences(root, model, withReference(moduleReferences, module))
         return { ...written, ...(warning && { warning }) }
       }),
 
@@ -227,7 +227,18 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
 
 function withChanges(stored: string[], { added, removed }: ReferenceDiff): string[] {
   const kept = stored.filter((reference) => !includesName(removed, reference))
-  return [...kept, ...added.filter((reference) => !includesName(kept, reference))]
+  return added.filter((reference) => !includesName(kept, reference)).reduce(withReference, kept)
+}
+
+/**
+ * Inserts the reference in the order of names if the others are in it: when two developers append one each, git reports
+ * a conflict.
+ */
+function withReference(stored: string[], added: string): string[] {
+  const follows = (name: string, other: string) => name.toLowerCase() > other.toLowerCase()
+  const isSorted = stored.slice(1).every((name, index) => !follows(stored[index]!, name))
+  const position = isSorted ? stored.findIndex((name) => follows(name, added)) : -1
+  return stored.toSpliced(position < 0 ? stored.length : position, 0, added)
 }
 
 function findMutable({ models, damaged }: ModelScan, name: string): ModelRecord {

@@ -200,7 +200,7 @@ test('concurrent changes see each other', async () => {
     request('models:addReference', 'Fleet', 'C'),
     request('models:addReference', 'Stray', 'Fleet'),
   ])
-  expect(results).toMatchObject([{ ok: true }, { moduleReferences: ['Stray', 'C'] }, { ok: false }])
+  expect(results).toMatchObject([{ ok: true }, { moduleReferences: ['C', 'Stray'] }, { ok: false }])
 })
 
 test('a descriptor in another encoding is not rewritten', async () => {
