@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isToolFolder } from '@tarn-forge/common/model-rules'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import type { ModelFolderEntry } from './channels'
 import type { MetadataRoot } from './root-switch'
@@ -42,7 +43,7 @@ async function foldersIn(folder: string, except: string[], log: (line: string) =
   const isListed = await Promise.all(
     entries.map(async (entry) => {
       const { name } = entry
-      if (name.startsWith('.') || except.includes(name.toLowerCase())) return false
+      if (isToolFolder(name) || except.includes(name.toLowerCase())) return false
       return entry.isSymbolicLink() ? isFolder(join(folder, name)) : entry.isDirectory()
     }),
   )

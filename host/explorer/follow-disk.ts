@@ -1,4 +1,5 @@
 import { extname, sep } from 'node:path'
+import { isToolFolder } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { BuildState } from '../build/channels'
 import { packagesBeingBuilt } from '../build/packages-being-built'
@@ -139,4 +140,4 @@ export function followDisk(
 }
 
 /** Names that begin with a dot are those of temporary files, repositories, and settings that no view lists. */
-const includes = (name: string) => !name.startsWith('.') && !SKIPPED_FOLDERS.has(name.toLowerCase())
+const includes = (name: string) => !isToolFolder(name) && !SKIPPED_FOLDERS.has(name.toLowerCase())

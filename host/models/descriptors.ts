@@ -3,7 +3,7 @@ import { access, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { sameName } from '@tarn-forge/common/model-rules'
+import { isToolFolder, sameName } from '@tarn-forge/common/model-rules'
 import { type FolderEntry, listFolderSync } from '@tarn-forge/metadata-index/list-folder'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { ModelDescriptor, ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
@@ -139,7 +139,7 @@ export function damagedDescriptorMessage(descriptorPath: string): string {
 
 /** Packages are often kept in a repository and linked into the root. */
 export function mayBePackage(entry: FolderEntry): boolean {
-  return !entry.isFile() && !entry.name.startsWith('.')
+  return !entry.isFile() && !isToolFolder(entry.name)
 }
 
 /** Some Windows drives can't resolve links, and have none. */

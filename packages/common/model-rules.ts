@@ -27,6 +27,11 @@ export function findModel<Model extends { name: string }>(models: readonly Model
   return models.find((model) => sameName(model.name, name))
 }
 
+/** Whether a folder among the packages belongs to a tool, such as `.git` and Team Foundation's `$tf`. */
+export function isToolFolder(name: string): boolean {
+  return name.startsWith('.') || sameName(name, '$tf')
+}
+
 /**
  * Whether the developer writes the model: it isn't Microsoft's, and its package didn't come compiled from a vendor.
  * Whatever proposes a model or a package asks this.

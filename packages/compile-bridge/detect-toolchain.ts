@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { sameName } from '@tarn-forge/common/model-rules'
+import { isToolFolder, sameName } from '@tarn-forge/common/model-rules'
 import { type FolderEntry, listFolderSync } from '@tarn-forge/metadata-index/list-folder'
 import { findProgram } from '@tarn-forge/process-runner'
 import type { ToolchainInfo } from './types'
@@ -123,7 +123,7 @@ function packageFoldersIn(root: string): string[] {
   return listFolder(root)
     .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
     .map(({ name }) => name)
-    .filter((name) => !name.startsWith('.') && !sameName(name, 'bin'))
+    .filter((name) => !isToolFolder(name) && !sameName(name, 'bin'))
     .sort()
 }
 

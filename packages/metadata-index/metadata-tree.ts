@@ -2,7 +2,7 @@ import { realpathSync, statSync } from 'node:fs'
 import { basename, join, relative, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { includesName } from '@tarn-forge/common/model-rules'
+import { includesName, isToolFolder } from '@tarn-forge/common/model-rules'
 import { type FolderEntry, listFolderSync } from './list-folder'
 
 /** A folder below the metadata root that holds XML files. */
@@ -111,7 +111,7 @@ export function openMetadataTree(root: string, onlyPackages?: readonly string[])
 
 /** Whether a folder with this name can contain elements. */
 export function isIndexedFolderName(name: string): boolean {
-  return !name.startsWith('.') && !SKIPPED_FOLDERS.has(name.toLowerCase())
+  return !isToolFolder(name) && !SKIPPED_FOLDERS.has(name.toLowerCase())
 }
 
 function xmlFiles(entries: FolderEntry[]): string[] {
