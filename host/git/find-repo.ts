@@ -40,6 +40,18 @@ export async function findGitdir(top: string): Promise<string> {
   return gitdirNamedBy(await readFile(join(top, '.git'), 'utf8').catch(() => ''), top)
 }
 
+/** A linked work tree has its own HEAD and index in `gitDir`, and shares the branches in `commonDir`. */
+export interface GitDirectories {
+  gitDir: string
+  commonDir: string
+}
+
+export async function findGitDirectories(top: string): Promise<GitDirectories> {
+  const gitDir = await findGitdir(top)
+  const commonDir = await readFile(join(gitDir, 'commondir'), 'utf8').catch(() => '')
+  return { gitDir, commonDir: resolve(gitDir, commonDir.trim()) }
+}
+
 function beginSearch(start: string): Promise<string | null> {
   const startedAt = Date.now()
   const search = searchRepo(start).then((top) => {

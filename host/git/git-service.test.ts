@@ -21,6 +21,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { resolveGitExe } from '../git-remote/git-process'
 import { createRemoteOps } from '../git-remote/remote-ops'
 import { repoAt, type TestRepo, tempRepo } from '../testing/git-repo'
+import { excludeFromGit } from './exclude-from-git'
 import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
 import { runGitMethod } from './worker/git-methods'
@@ -335,6 +336,25 @@ test('a switch keeps repositories inside this one, with commits that only they h
   expect([read(nested, 'a'), repo.git('branch', '--show-current')]).toEqual(['edited', 'side\n'])
   vi.stubEnv('PATH', '')
   expect(await git.gitCheckout('main', false, repo.root)).toEqual(refused('needs git'))
+})
+
+test('an excluded file of local state blocks no pull and no branch switch that brings it', async () => {
+  const file = '.tarnforge/ai/.gitignore'
+  const path = `Trips/${file}`
+  const repo = tempRepo({ a: '' })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ [path]: 'committed' })
+  repo.git('checkout', '-q', 'main')
+  repo.write({ [path]: 'local' })
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('would be overwritten'))
+  await Promise.all([1, 2].map(() => excludeFromGit(join(repo.root, 'Trips'), file)))
+  expect(read(repo, '.git/info/exclude').split(file)).toHaveLength(2)
+  expect(repo.git('status', '--porcelain')).toBe('')
+  expect(await git.gitCheckout('side', false, repo.root)).toMatchObject(OK)
+  repo.git('checkout', '-q', 'main')
+  repo.write({ [path]: 'local' })
+  repo.git('merge', '-q', '--ff-only', 'side')
+  expect(read(repo, path)).toBe('committed')
 })
 
 test('a switch runs the filters of the user, but none that only the repository names', async () => {

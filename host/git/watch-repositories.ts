@@ -1,9 +1,8 @@
-import { readFile } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { watchTree } from '../disk/watch-tree'
-import { findGitdir, findRepo, forgetFoundRepos } from './find-repo'
+import { findGitDirectories, findRepo, forgetFoundRepos, type GitDirectories } from './find-repo'
 
 const GIT_DIR = '.git'
 /** Git writes ORIG_HEAD when it moves a branch to another commit, and FETCH_HEAD when it has fetched. */
@@ -35,7 +34,7 @@ export function createRepositoryWatcher(onChanged: (change: { isHead: boolean })
     await Promise.all(
       folders.map(async (folder) => {
         const top = await findRepo(folder)
-        const directories = top ? await findDirectories(top) : null
+        const directories = top ? await findGitDirectories(top) : null
         if (!isCurrent()) return
         const key = top ? join(top, GIT_DIR) : folder
         wanted.add(key)
@@ -67,20 +66,8 @@ export function createRepositoryWatcher(onChanged: (change: { isHead: boolean })
   }
 }
 
-/** A linked work tree has its own HEAD and index in `gitDir`, and shares the branches in `commonDir`. */
-interface Directories {
-  gitDir: string
-  commonDir: string
-}
-
-async function findDirectories(top: string): Promise<Directories> {
-  const gitDir = await findGitdir(top)
-  const commonDir = await readFile(join(gitDir, 'commondir'), 'utf8').catch(() => '')
-  return { gitDir, commonDir: resolve(gitDir, commonDir.trim()) }
-}
-
 function watchRepository(
-  { gitDir, commonDir }: Directories,
+  { gitDir, commonDir }: GitDirectories,
   onChanged: (change: { isHead: boolean }) => void,
 ): () => void {
   const watchState = (folder: string) =>

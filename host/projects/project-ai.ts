@@ -8,6 +8,7 @@ import { compareProjectNames } from '@tarn-forge/common/project-rules'
 import { createFiles } from '../disk/create-files'
 import { isInside, leadsOutside } from '../disk/inside'
 import { keepOutOfGit } from '../disk/keep-out-of-git'
+import { excludeFromGit } from '../git/exclude-from-git'
 import type { ArtifactWriteRequest, ProjectArtifact, ProjectsChangedEvent } from './channels'
 import { relativeProjectPath } from './project-paths'
 import type { ActiveProjectFile } from './project-state'
@@ -39,11 +40,13 @@ export function createProjectAiHandlers(deps: ProjectAiDeps) {
 
 /**
  * Creates whatever is missing of the AI folder, and nothing beside the project file. Never rejects. Call it only before
- * something is saved there: an ignore file that a colleague has committed would block the next pull.
+ * something is saved there.
  */
 export async function ensureProjectAiFolder(projectFolder: string): Promise<void> {
   const aiRoot = projectAiRoot(projectFolder)
   if (isLinked(projectFolder, sessionsDirOf(projectFolder))) return
+  // If a colleague has committed this file, an untracked one would block the next pull.
+  await excludeFromGit(projectFolder, '.tarnforge/ai/.gitignore')
   await seedProjectFolder(
     projectFolder,
     { name: basename(projectFolder), model: '' },

@@ -8,9 +8,12 @@ import { leadsOutside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
 import { stripByteOrderMark } from '../disk/text-file'
+import { excludeFromGit } from '../git/exclude-from-git'
 import type { ProjectUiState } from './channels'
 import type { ProjectServiceDeps } from './project-deps'
 import { findProjectFile, NO_WORKSPACE } from './project-paths'
+
+const UI_STATE_FILE = '.tarnforge/project.json'
 
 type UiStateResult = IpcResult<{ state: ProjectUiState }>
 
@@ -25,13 +28,15 @@ export function setUiState(
   relPath: string | undefined,
   patch: ProjectUiState,
 ): Promise<UiStateResult> {
-  // Synchronous from the read to the write, so that overlapping requests can't lose a change.
-  return refuseOnError(() => {
+  return refuseOnError(async () => {
+    // Synchronous from the read to the write, so that overlapping requests can't lose a change.
     const file = resolveUiStateFile(deps, relPath)
     if (leadsOutside(dirname(file), file)) throw new Error(`${file} is a link to another folder`)
     const state = { ...readUiState(file), ...patch }
     mkdirSync(dirname(file), { recursive: true })
     replaceFileSync(file, `${JSON.stringify(state, null, 2)}\n`)
+    // The project may have been created by Visual Studio, without an ignore file.
+    await excludeFromGit(dirname(file), UI_STATE_FILE)
     return { ok: true, state }
   })
 }
@@ -43,7 +48,7 @@ function resolveUiStateFile(deps: ProjectServiceDeps, requestedPath: string | un
   if (!relPath) throw new Error('no active project')
   const projectFile = findProjectFile(root, relPath)
   if (!projectFile) throw new Error(`project file not found: ${relPath}`)
-  return join(dirname(projectFile), '.tarnforge', 'project.json')
+  return join(dirname(projectFile), UI_STATE_FILE)
 }
 
 function readUiState(file: string): ProjectUiState {

@@ -322,12 +322,14 @@ test.each([
   expect(stored()).toMatchObject(expected.ok ? patch : { startupObject: '', company: '' })
 })
 
-test('the view state keeps unknown members and survives a corrupt file', async () => {
-  const { call } = await setUp({ files: { 'Zoo/.tarnforge/project.json': '[1]' } })
+test('the view state keeps unknown members, survives a corrupt file, and is ignored by git', async () => {
+  const files = { 'Zoo/.tarnforge/project.json': '[1]', '.git/info/exclude': '*.log' }
+  const { call, root } = await setUp({ files })
   expect(await call('uiState', {})).toEqual({ ok: true, state: {} })
   await call('uiState', { set: { grouping: 'folder', other: 1 } })
   await call('uiState', { relPath: PROJECT, set: { grouping: 'type' } })
   expect(await call('uiState', {})).toEqual({ ok: true, state: { grouping: 'type', other: 1 } })
+  expect(readFileSync(join(root, '.git/info/exclude'), 'utf8')).toBe('*.log\n**/.tarnforge/project.json\n')
 })
 
 test('state is not written through the links of a received project', async () => {
