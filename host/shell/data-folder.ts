@@ -27,20 +27,23 @@ export interface DataFolders {
  */
 export function openDataFolders(applicationName: string): DataFolders {
   const folders = dataFolderPaths(applicationName)
-  for (const folder of Object.values(folders)) {
-    try {
-      mkdirSync(folder, { recursive: true, mode: 0o700 })
-      checkWritable(folder)
-    } catch (error) {
-      const isDenied = ['EACCES', 'EPERM', 'EROFS'].includes(errorCode(error))
-      const reason = isDenied ? 'permission denied' : messageOf(error)
-      throw new Error(
-        `Tarnforge can't write to its data folder ${folder} (${reason}). Change the folder's permissions, or name another one in XPP_DATA_FOLDER.`,
-        { cause: error },
-      )
-    }
-  }
+  for (const folder of Object.values(folders)) openFolder(folder)
   return folders
+}
+
+/** Creates the folder if needed. Throws a message for the user if it can't be created or written to. */
+export function openFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    checkWritable(folder)
+  } catch (error) {
+    const isDenied = ['EACCES', 'EPERM', 'EROFS'].includes(errorCode(error))
+    const reason = isDenied ? 'permission denied' : messageOf(error)
+    throw new Error(
+      `Tarnforge can't write to its data folder ${folder} (${reason}). Change the folder's permissions, or name another one in XPP_DATA_FOLDER.`,
+      { cause: error },
+    )
+  }
 }
 
 export function dataFolderPaths(

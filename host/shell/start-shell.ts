@@ -8,7 +8,7 @@ import { builtFile } from '../app-folder'
 import { createBrowserLauncher, type FirstWindow } from './browser-launcher'
 import { type BrowserWindows, createBrowserWindows } from './browser-windows'
 import { recordBuildInUse } from './build-in-use'
-import { moveToLocalFolder, openDataFolders } from './data-folder'
+import { moveToLocalFolder, openDataFolders, openFolder } from './data-folder'
 import { openLink, reveal } from './desktop-files'
 import type { DesktopShell } from './desktop-shell'
 import { createDialogs } from './dialogs'
@@ -73,6 +73,7 @@ export async function startDesktopShell({
     throw new Error('Tarnforge is running already, as administrator. Please switch to its window yourself.')
   recordBuildInUse(dataFolder)
   const profileFolder = await moveToLocalFolder(folders)
+  openFolder(profileFolder)
 
   const server = await startPageServer(resolve(pageFolder))
   if (installingPage) server.publish({ [INSTALLING_PAGE]: installingPage })
