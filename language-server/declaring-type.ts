@@ -35,8 +35,8 @@ export interface DeclaringType {
   files: string[]
   /** The declaring type and what it extends, in lower case. */
   own: ReadonlySet<string>
-  /** Whether the type is the declaring one. An extension class of a form counts as the form. */
-  declares(owner: string): boolean
+  /** Whether the type, which can be a form, is the declaring one. An extension class of a form counts as the form. */
+  declares(owner: string, isForm?: boolean): boolean
   /** Whether functions without a qualifier can be the member. */
   isGlobal: boolean
   /** Whether the member belongs to a form. No variable has the type of a form, but a table can have its name. */
@@ -65,15 +65,18 @@ const MAX_ANCESTORS = 100
 
 /**
  * `declaring` has the type that declares the member; for one that an extension class adds, also that class. `method` is
- * null for a field.
+ * null for a field. `isOfForm` distinguishes a form from a table with the same name.
  */
 export function createDeclaringType(
   workspace: WorkspaceIndex,
   declaring: readonly string[],
   method: string | null,
+  isOfForm = false,
 ): DeclaringType {
   const { headerOf, withAncestors } = createHierarchy(workspace)
-  const declarationsIn = (type: string) => (method === null ? [] : methodsOf(workspace, type, method))
+  const isWanted = ({ type }: { type: string }) => (type === 'AxForm') === isOfForm
+  const declarationsIn = (type: string) =>
+    method === null ? [] : methodsOf(workspace, type, method).filter(isWanted)
   const methods = declaring.flatMap(declarationsIn)
   const headers = declaring.flatMap((type) => headerOf(type) ?? [])
   const extendedByHeader = headers.flatMap(({ extended, form }) => extended ?? form ?? [])
@@ -84,11 +87,12 @@ export function createDeclaringType(
   const kinds = new Set(
     methods.length > 0 && extended.length === 0
       ? methods.map(({ type }) => type)
-      : ownTypes.flatMap((name) => findElements(workspace.index, name).map(({ type }) => type)),
+      : ownTypes
+          .flatMap((name) => findElements(workspace.index, name).filter(isWanted))
+          .map(({ type }) => type),
   )
   const isRecord = RECORD_TYPES.some((type) => kinds.has(type))
-  const isForm =
-    headers.some(({ form }) => form) || (kinds.has('AxForm') && !isRecord && !kinds.has('AxClass'))
+  const isForm = isOfForm || headers.some(({ form }) => form)
   const isStatic = methods.some(({ modifiers }) => /\bstatic\b/i.test(modifiers))
   const own = keysOf(isForm ? [...declaring, ...headers.flatMap(({ form }) => form ?? [])] : ownTypes)
   const derivedTables = isRecord ? ownTypes.flatMap((name) => tableAndDerived(workspace.index, name)) : []
@@ -151,9 +155,10 @@ export function createDeclaringType(
     bases: bases.filter((name) => !ofAnyType.has(name.toLowerCase())),
     files: methods.map(({ file_path }) => file_path),
     own,
-    declares(owner) {
-      const names = isForm ? [owner, headerOf(owner)?.form ?? owner] : [owner]
-      return names.some((name) => own.has(name.toLowerCase()))
+    declares(owner, isOwnerForm = false) {
+      if (isOwnerForm && !isForm) return false
+      const name = isForm && !isOwnerForm ? headerOf(owner)?.form : owner
+      return name != null && own.has(name.toLowerCase())
     },
     isGlobal: own.has('global'),
     isForm,

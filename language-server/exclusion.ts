@@ -52,7 +52,8 @@ export function createExclusion(
   return {
     /** Whether the file is known to have no word that can name the member. */
     hasFile(file: string): boolean {
-      if (type.isForm && type.declares(elementOf(file).name)) return false
+      const { folder, name: element } = elementOf(file)
+      if (type.isForm && type.declares(element, folder === 'AxForm')) return false
       const known = excludedFiles.get(keyOf(file))
       if (!known?.types.split('\n').every((type) => type === '' || isUnrelated(type))) return false
       const version = versionOf(workspace, file)
@@ -100,7 +101,7 @@ function createWordExclusion(
   const { folder, name: element } = elementOf(uri)
   const isForm = folder === 'AxForm'
   /** Whether the methods of the form in which the word is can be the member. */
-  const isInOwnForm = isForm && type.isForm && type.declares(element)
+  const isInOwnForm = isForm && type.declares(element, true)
 
   function sectionAt(start: number) {
     let section = sections.get(start)

@@ -64,12 +64,12 @@ export function enumValueInMarkup(document: OpenDocument, offset: number): EnumV
 export function methodInMarkup(
   document: OpenDocument,
   offset: number,
-): { owner: string | null; declaredIn: string | null } | null {
+): { owner: string | null; declaredIn: string | null; isOfForm?: boolean } | null {
   const text = document.getText()
   const before = text.slice(Math.max(0, offset - 300), offset)
   if (METHOD_PROPERTIES.has(/<(\w+)>[\w:.]*$/.exec(before)?.[1] ?? ''))
     return { owner: null, declaredIn: null }
   if (!/<Method>\s*<Name>\w*$/.test(before)) return null
-  const name = readElement(text)?.name ?? null
-  return { owner: extendedElementIn(text) ?? name, declaredIn: name }
+  const { name = null, type } = readElement(text) ?? {}
+  return { owner: extendedElementIn(text) ?? name, declaredIn: name, isOfForm: type === 'AxForm' }
 }

@@ -64,7 +64,8 @@ export function createMemberMatcher(
   function relationToOwner(token: XppNode, scope: CodePosition): Relation | null {
     const [found] = token.tree === scope.tree ? resolverFor(scope).declarationsOf(token) : []
     if (!found?.owner) return null
-    return type.declares(found.owner) ? 'certain' : type.relationTo(found.owner)
+    if (type.declares(found.owner, found.isOfForm)) return 'certain'
+    return found.isOfForm ? 'none' : type.relationTo(found.owner)
   }
 
   /** The relation of a name without a qualifier. */
@@ -74,7 +75,7 @@ export function createMemberMatcher(
     if (around && !isCalled && /(?:str|num|pname)$/i.test(around.name)) {
       const [owner] = around.arguments
       if (owner === undefined) return 'possible'
-      if (/^formMethod/i.test(around.name)) return type.isForm && type.declares(owner) ? 'certain' : 'none'
+      if (/^formMethod/i.test(around.name)) return type.declares(owner, true) ? 'certain' : 'none'
       if (/^form/i.test(around.name)) return relationToOwner(token, scope) ?? 'none'
       return type.isStatic ? type.relationToStatic(owner) : type.relationTo(owner)
     }

@@ -28,6 +28,8 @@ export interface Member {
   declaration: string | null
   /** The name of the type that declares it. */
   owner: string
+  /** Whether the owner is a form, which can have the same name as a table. */
+  isOfForm?: boolean
   /** Whether it is accessed with "::". */
   isStatic: boolean
   /** Whether any code can name a field of a class. By default, only the class, its subclasses and extensions can. */

@@ -22,6 +22,8 @@ export interface NameDeclaration {
   declaration: string | null
   /** The type or model that declares it. Null for local variables. */
   owner: string | null
+  /** Whether the owner is a form, which can have the same name as a table. */
+  isOfForm?: boolean
   /** The type of the value, for the members after a dot. Null for types without members, or if not known. */
   type: string | null
   /** What kind of member or variable it is. Absent for elements and macros. */
@@ -113,13 +115,13 @@ export function namedMethod({
   token,
   declaration,
   resolver: { ownType },
-}: ResolvedName): { owner: string | null; declaredIn: string } | null {
+}: ResolvedName): { owner: string | null; declaredIn: string; isOfForm: boolean } | null {
   const isMethod = declaration?.kind === 'method' || isMethodName(token)
   if (!isMethod || !declaration?.owner) return null
-  const { owner } = declaration
+  const { owner, isOfForm = false } = declaration
   // An extension class adds its methods to another type.
   const isInExtension = ownType && isSameName(ownType.name, owner) && /_Extension$/i.test(owner)
-  return { owner: isInExtension ? ownType.base : owner, declaredIn: owner }
+  return { owner: isInExtension ? ownType.base : owner, declaredIn: owner, isOfForm }
 }
 
 export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {
@@ -194,11 +196,13 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
   /** Returns the declaration of the class or method whose name is the token. */
   function declaredHere(token: XppNode): NameDeclaration {
     const isMethod = token.parent!.is('method_declaration')
+    const [own] = isMethod ? members.ownMethod(token.text) : []
     return {
       declaration: isMethod
         ? readMethodHeader(token.parent!.text).signature
         : `${token.parent!.children.find((child) => child.is('class') || child.is('interface'))?.text} ${token.text}`,
-      owner: isMethod ? (members.ownMethod(token.text)[0]?.owner ?? null) : null,
+      owner: own?.owner ?? null,
+      isOfForm: own?.isOfForm,
       type: null,
       locate: () => locationInDocument(code, code, token),
     }

@@ -143,9 +143,10 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
     const to = text.indexOf('</Methods>', offset)
     return methods
       .filter(({ start }) => start > from && (to === -1 || start < to))
-      .map((method) =>
-        methodMember(method.name, readMethodHeader(method.source).signature, name, locate(method)),
-      )
+      .map((method) => ({
+        ...methodMember(method.name, readMethodHeader(method.source).signature, name, locate(method)),
+        isOfForm: type === 'AxForm',
+      }))
   }
   const locateInHeader = (node: XppNode) => locationInDocument(code, header, node)
   const declared = [

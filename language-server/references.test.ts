@@ -20,9 +20,11 @@ async function search(files: Record<string, string>, method: string, declaration
   const { workspace, indexed } = openWorkspace(tempFolder(Object.fromEntries(texts)), new Map())
   onTestFinished(workspace.close)
   await indexed
-  const [declaredIn, name] = method.split('.')
+  const [, form, declaredIn, name] = /^(form )?(\w+)\.(\w+)$/.exec(method)!
   const near = pathToFileURL(join(workspace.root, 'Fleet/Fleet/New.xml')).href
-  const { locations } = runSync(findMethodReferences(workspace, name!, { declaredIn, near }, declarations))
+  const { locations } = runSync(
+    findMethodReferences(workspace, name!, { declaredIn, near, isOfForm: form !== undefined }, declarations),
+  )
   return Object.fromEntries(
     Object.keys(files).map((path, at) => {
       const text = texts[at]![1]
@@ -153,7 +155,7 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
   ],
   [
     'a method of a form',
-    'Cars.reload',
+    'form Cars.reload',
     {
       'AxTable/Car': CARS['AxTable/Car'],
       'AxForm/Cars': axForm(
@@ -174,6 +176,25 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
       ),
     },
   ],
+  ...(['form Car.park', 'Car.park'] as const).map((method): [string, string, Record<string, string>] => {
+    const [ofForm, ofTable] = method === 'Car.park' ? ['park', '«park»'] : ['«park»', 'park']
+    return [
+      `${method}, and not to the other element of that name`,
+      method,
+      {
+        'AxTable/Car': axTable('Car', '', `void park() { this.${ofTable}(); }`),
+        'AxForm/Car': axForm(
+          'Car',
+          'Car',
+          `void run() { car.${ofTable}(); element.${ofForm}(); }`,
+          'void park() { }',
+        ),
+        'AxClass/User': user(
+          `void run() { field.${ofTable}(); formMethodStr(Car, ${ofForm}); tableMethodStr(Car, ${ofTable}); }`,
+        ),
+      },
+    ]
+  }),
   [
     'a static method, on its own type',
     'Car.find',

@@ -378,6 +378,8 @@ export interface MethodOptions extends Pick<ReferenceOptions, 'near' | 'isCount'
   owner?: string | null
   /** The element with the method's code. For a method of an extension class, that class. */
   declaredIn?: string | null
+  /** Whether that element is a form. */
+  isOfForm?: boolean
 }
 
 const keepMethodReferences = createFileResults<FoundReference>()
@@ -392,11 +394,11 @@ type Declarations = 'none' | 'overriding' | 'all'
 export function findMethodReferences(
   workspace: WorkspaceIndex,
   name: string,
-  { owner, declaredIn, ...options }: MethodOptions,
+  { owner, declaredIn, isOfForm, ...options }: MethodOptions,
   declarations: Declarations,
 ): Steps<FoundReferences> {
   const declaring = uniqueByName([declaredIn ?? [], owner ?? []].flat(), (type) => type)
-  const type = declaring.length > 0 ? createDeclaringType(workspace, declaring, name) : null
+  const type = declaring.length > 0 ? createDeclaringType(workspace, declaring, name, isOfForm) : null
   if (type && isSameName(name, 'new')) return findConstructorCalls(workspace, type, options)
   // If the type isn't known, all calls are equal.
   const relationOf = type ? createMemberMatcher(workspace, type) : () => 'certain' as const
@@ -438,7 +440,9 @@ export function findMethodReferences(
   /** The uncertain references are the same for all forms. */
   const searchIn = (file: string) => {
     const wanted = hasWantedDeclaration(file) ? declarations : ''
-    return [name, wanted, ...(canBeCertain(file) ? declaring : ['form'])].join(' ').toLowerCase()
+    return [name, wanted, ...(canBeCertain(file) ? [...declaring, isOfForm] : ['form'])]
+      .join(' ')
+      .toLowerCase()
   }
   return findReferencesIndexed(workspace, name, {
     ...options,
@@ -511,9 +515,11 @@ function relationOfBinding(
   if (!binding) return 'none'
   const [owner, method] = binding.name.split(/::|\./)
   if (method) return type.relationTo(owner!)
-  const element = readElement(text)?.name.replace(/\..*/, '') ?? ''
+  const element = readElement(text)
+  const name = element?.name.replace(/\..*/, '') ?? ''
   const isOwnMethod = binding.dataSource === null && binding.tables.length === 0
-  if (type.declares(element) && (type.isForm || isOwnMethod)) return 'certain'
+  if (type.declares(name, element?.type.startsWith('AxForm')) && (type.isForm || isOwnMethod))
+    return 'certain'
   if (binding.tables.length === 0) return binding.dataSource === null ? 'none' : 'possible'
   const relations = binding.tables.map(type.relationTo)
   return relations.find((relation) => relation === 'certain') ?? relations[0]!
