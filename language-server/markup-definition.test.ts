@@ -134,6 +134,11 @@ test('a name in markup leads to what its property names', async () => {
     ],
     [
       'AxForm',
+      carSource + control('<GroupBy>Ra|te</GroupBy><DataSource>Cars</DataSource>'),
+      ['AxTable/Car:6 Rate'],
+    ],
+    [
+      'AxForm',
       carSource + control('<DataMethod>ra|te</DataMethod><DataSource>Cars</DataSource>'),
       ['AxTable/Car:3 rate'],
     ],

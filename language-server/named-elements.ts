@@ -23,9 +23,3 @@ export function attributeClass(workspace: WorkspaceIndex | null, name: string): 
   const [found] = elementsNamed(workspace, `${name}Attribute`, (type) => type === 'AxClass')
   return found?.type ?? name
 }
-
-/** Returns the names by which attributes can mean the class. */
-export function attributeNames(className: string): string[] {
-  const [, short] = /^(\w+)Attribute$/i.exec(className) ?? []
-  return short ? [className, short] : [className]
-}

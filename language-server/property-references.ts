@@ -15,7 +15,7 @@ export interface PartReference {
 
 /** Properties that name a part of another element, apart from those of `placeOf`. */
 const PART_PROPERTIES: [property: RegExp, kind: PartReference['kind']][] = [
-  [/Field$/, 'field'],
+  [/Field$|^GroupBy$/, 'field'],
   [/DataSource$/, 'dataSource'],
   [/^Index$/, 'index'],
   [/^(?:DataGroup|ReplacementFieldGroup)$/, 'group'],

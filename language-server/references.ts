@@ -2,6 +2,7 @@ import { relative } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import type { Position } from '@tarn-forge/common/line-starts'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
+import { attributeNames } from '@tarn-forge/common/xpp-names'
 import {
   candidateFilesForConstructor,
   candidateFilesForMethod,
@@ -31,7 +32,7 @@ import { createMemberMatcher } from './member-matcher'
 import { isSameName, ownersNamed } from './members'
 import { type EnumValue, isDeclaredName, isMethodName } from './name-resolution'
 import { canName, isAttributeName, isMember, isQueriedTable } from './name-syntax'
-import { attributeClass, attributeNames } from './named-elements'
+import { attributeClass } from './named-elements'
 import { OF_FORM } from './own-type'
 import { type WordInCode, type WordUse, wordUsesIn } from './word-uses'
 import { uniqueByName, wordOffsets } from './words'
@@ -394,7 +395,7 @@ type Declarations = 'none' | 'overriding' | 'all'
 export function findMethodReferences(
   workspace: WorkspaceIndex,
   name: string,
-  { owner, declaredIn, isOfForm, ...options }: MethodOptions,
+  { owner, declaredIn, isOfForm = false, ...options }: MethodOptions,
   declarations: Declarations,
 ): Steps<FoundReferences> {
   const declaring = uniqueByName([declaredIn ?? [], owner ?? []].flat(), (type) => type)

@@ -66,3 +66,9 @@ export function findFieldNameProblem(name: string): string | undefined {
     ? `the field name "${name}" must be ${MAX_ELEMENT_NAME_LENGTH} characters or fewer`
     : undefined
 }
+
+/** Returns the names by which attributes in code can mean the class: `[Obsolete]` stands for `ObsoleteAttribute`. */
+export function attributeNames(className: string): string[] {
+  const [, short] = /^(\w+)Attribute$/i.exec(className) ?? []
+  return short ? [className, short] : [className]
+}

@@ -20,7 +20,7 @@ export interface DataBinding {
 /** Returns the text of an element file below the root, or null if it can't be read. */
 type ReadFile = (filePath: string) => string | null
 
-const FIELD_PROPERTIES = new Set(['DataField', 'ReferenceField', 'Field', 'RelatedField'])
+const FIELD_PROPERTIES = new Set(['DataField', 'ReferenceField', 'Field', 'RelatedField', 'GroupBy'])
 /**
  * The properties by which controls, and fields of views and entities, show the value of a method, and by which the
  * operations of services call one.

@@ -50,12 +50,39 @@ const FILES = {
   ),
   ...element('AxMenuItemDisplay', 'Cars', '<Object>Cars</Object>'),
   ...element('AxMenuItemAction', 'Run', '<Object>Cars</Object><ObjectType>Class</ObjectType>'),
+  ...element(
+    'AxSecurityPrivilege',
+    'ReadCars',
+    '<DirectAccessPermissions><AxSecurityDataEntityReference><Name>Car</Name></AxSecurityDataEntityReference></DirectAccessPermissions>',
+  ),
+  ...element('AxClass', 'SlowAttribute', code('class SlowAttribute extends SysAttribute {}')),
+  ...element(
+    'AxClass',
+    'Slug',
+    code('[Other("x"), Slow(1)]\nclass Slug {}', '  [Slow]\nvoid run() {}', '[slow, a] = [1, 2]; slow(1);'),
+  ),
+  ...element('AxClass', 'Approve'),
+  ...element('AxWorkflowTask', 'CheckCar', '<StartedEventHandler>Approve</StartedEventHandler>'),
+  ...element('AxWorkflowTemplate', 'BuyCar', '<Document>Approve</Document>'),
+  ...element('AxQuery', 'AllCars'),
+  ...element('AxForm', 'CarList', '<DataSourceQuery>AllCars</DataSourceQuery>'),
+  ...element(
+    'AxReport',
+    'CarReport',
+    '<DefaultParameterGroup><ReportParameterBases><AxReportParameterBase><Name>P</Name><AOTQuery>AllCars</AOTQuery></AxReportParameterBase></ReportParameterBases></DefaultParameterGroup>',
+  ),
+  ...element('AxSecurityRole', 'Driver'),
+  ...element('AxSecurityPolicy', 'OwnCars', '<RoleName>Driver</RoleName>'),
   ...element('AxClass', 'Lonely', code('public final class Lonely {}', 'this.lonely();')),
 }
 
 test.each([
   ['AxEnum', 'status', ['Reader classDeclaration m0', 'Status.Fleet', 'Trip']],
-  ['AxTable', 'Car', ['Car m0', 'Cars', 'Van classDeclaration m0']],
+  ['AxTable', 'Car', ['Car m0', 'Cars', 'ReadCars', 'Van classDeclaration m0']],
+  ['AxClass', 'SlowAttribute', ['Slug classDeclaration m0']],
+  ['AxClass', 'Approve', ['BuyCar', 'CheckCar']],
+  ['AxQuery', 'AllCars', ['CarList', 'CarReport']],
+  ['AxSecurityRole', 'Driver', ['OwnCars']],
   ['AxForm', 'Cars', ['Cars']],
   ['AxClass', 'Lonely', []],
 ])('finds what uses the %s %s', async (type, name, expected) => {

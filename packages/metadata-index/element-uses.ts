@@ -1,5 +1,11 @@
 // Finds the elements that name another one, and so still have its old name after a rename.
-import { canNameElement, namedElementTypes, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
+import { attributeNames } from '@tarn-forge/common/xpp-names'
+import {
+  canBeListed,
+  canNameElement,
+  namedElementTypes,
+  RECORD_TYPES,
+} from '@tarn-forge/xml-metadata/named-elements'
 import { contentEnd, type ElementSpan, scanXml, XmlError } from '@tarn-forge/xml-metadata/scan-xml'
 import { collectUses, filesWithCode, isIdentifier, methodsWith } from './member-uses'
 import { propertyWord } from './property-words'
@@ -16,7 +22,8 @@ export function findElementUses(index: IndexHandle, type: string, name: string):
   const naming = new Set(filesWithProperty(index, type, name))
   const isInCode = codeMatcher(type, name)
   const extensionStart = `${name}.`.toLowerCase()
-  const files = [...filesWithCode(index, [[name]]), ...naming, ...extensionFiles(index, type, name)]
+  const codeNames = type === 'AxClass' ? attributeNames(name) : [name]
+  const files = [...filesWithCode(index, [codeNames]), ...naming, ...extensionFiles(index, type, name)]
   return collectUses(index, files, (path, text, element) => {
     const methods = methodsWith(element, isInCode)
     const isExtension = element.name.toLowerCase().startsWith(extensionStart)
@@ -42,7 +49,15 @@ function codeMatcher(type: string, name: string): (code: string) => boolean {
   // A query can name the table itself; most name a variable, in another letter case.
   const queried = new RegExp(`\\b(?:from|join|select|firstonly|delete_from|update_recordset)\\s+${name}\\b`)
   const isRecord = RECORD_TYPES.includes(type)
-  return (code) => anywhere.test(code) || (isRecord && queried.test(code))
+  // A list of attributes begins a line or follows another one. Variables in brackets can be assigned.
+  const names = attributeNames(name).join('|')
+  const attribute = new RegExp(
+    `(?:^|\\])[ \\t]*\\[(?:[^;{}[\\]]{0,1000}[\\s,)])?(?:${names})\\s*(?![^[\\]\\n]{0,1000}\\]\\s*=)[(,\\]]`,
+    'im',
+  )
+  const isAttribute = type === 'AxClass' && /Attribute$/i.test(name)
+  return (code) =>
+    anywhere.test(code) || (isRecord && queried.test(code)) || (isAttribute && attribute.test(code))
 }
 
 /** Returns the files that have the name in a property that can name an element of this type. */
@@ -57,14 +72,18 @@ function filesWithProperty({ db }: IndexHandle, type: string, name: string): str
     // ">" is the character after "=".
     term = termAfter.get(`${property}>`)
   }
-  if (words.length === 0) return []
-  return db
-    .prepare<[string], string>(
-      `SELECT file_path FROM property_words CROSS JOIN elements e ON e.id = property_words.rowid
-       WHERE property_words MATCH ?`,
-    )
-    .pluck()
-    .all(words.join(' OR '))
+  const filesWith = (words: string[], typePattern: string) =>
+    words.length === 0
+      ? []
+      : db
+          .prepare<[string, string], string>(
+            `SELECT file_path FROM property_words CROSS JOIN elements e ON e.id = property_words.rowid
+             WHERE property_words MATCH ? AND e.type LIKE ?`,
+          )
+          .pluck()
+          .all(words.join(' OR '), typePattern)
+  const listed = canBeListed(type) ? [phrase(propertyWord('Name', name))] : []
+  return [...filesWith(words, '%'), ...filesWith(listed, 'AxSecurity%')]
 }
 
 function extensionFiles({ db }: IndexHandle, type: string, name: string): string[] {

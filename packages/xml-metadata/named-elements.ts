@@ -3,7 +3,7 @@
 /** The types of elements whose records have fields. */
 export const RECORD_TYPES = ['AxTable', 'AxView', 'AxMap', 'AxDataEntityView']
 
-interface PropertyPlace {
+export interface PropertyPlace {
   /** The name of the property. */
   name: string
   /** The XML element that has the property, then those that enclose it. The last one is the root. */
@@ -20,73 +20,106 @@ const ELEMENT_PROPERTIES: [property: RegExp, types: string[]][] = [
   [/^EnumType(?:Parameter)?$/, ['AxEnum']],
   [/Table$/, RECORD_TYPES],
   [/DataEntity$/, ['AxDataEntityView']],
-  [/Class(?:Name)?$/, ['AxClass']],
+  [/(?:Class(?:Name)?|EventHandler)$|^Document$/, ['AxClass']],
+  [/^Category$/, ['AxWorkflowCategory']],
   [/^(?:ParentKey|\w*ConfigurationKey)$/, ['AxConfigurationKey']],
   [/^(?:FormRef|ListPageRef|PreviewPartRef)$/, ['AxMenuItemDisplay', 'AxForm']],
   [/^ReportRef$/, ['AxMenuItemOutput', 'AxReport']],
-  [/^FormHelp$/, ['AxForm']],
+  [/^Form(?:Help)?$/, ['AxForm']],
   [/^(?:Document|HyperLink)MenuItem$/, ['AxMenuItemDisplay']],
   [/MenuItem$/, ['AxMenuItemAction', 'AxMenuItemDisplay', 'AxMenuItemOutput']],
   [/^MenuName$/, ['AxMenu']],
-  [/^Query$/, ['AxQuery']],
+  [/^(?:AOT|DataSource)?Query$/, ['AxQuery']],
+  [/^RoleName$/, ['AxSecurityRole']],
   [/^Service$/, ['AxService']],
   [/^Tile$/, ['AxTile']],
   [/^WorkflowType$/, ['AxWorkflowTemplate']],
 ]
 
-/** Properties that name an element whose type is in another property, with the type that is left out there. */
-const TYPED_PROPERTIES: Partial<Record<string, [typeProperty: string, usual: string]>> = {
-  LinkedPermissionObject: ['LinkedPermissionType', 'Form'],
-  MenuItemName: ['MenuItemType', 'Display'],
-  Object: ['ObjectType', 'Form'],
-  ObjectName: ['ObjectType', 'MenuItemDisplay'],
-}
+/** Properties that name an element whose type is in another property, whose first value is left out. */
+const TYPED_PROPERTIES = mapOf<[typeProperty: string, types: Record<string, string>]>({
+  ElementName: [
+    'Type',
+    { Approval: 'AxWorkflowApproval', Task: 'AxWorkflowTask', AutomatedTask: 'AxWorkflowAutomatedTask' },
+  ],
+  LinkedPermissionObject: [
+    'LinkedPermissionType',
+    { Form: 'AxForm', CodePermission: 'AxSecurityCodePermission', SSRSReport: 'AxReport' },
+  ],
+  MenuItemName: [
+    'MenuItemType',
+    { Display: 'AxMenuItemDisplay', Action: 'AxMenuItemAction', Output: 'AxMenuItemOutput' },
+  ],
+  Object: ['ObjectType', { Form: 'AxForm', Class: 'AxClass', SSRSReport: 'AxReport', Query: 'AxQuery' }],
+  ObjectName: [
+    'ObjectType',
+    {
+      MenuItemDisplay: 'AxMenuItemDisplay',
+      MenuItemAction: 'AxMenuItemAction',
+      MenuItemOutput: 'AxMenuItemOutput',
+      ServiceOperation: 'AxService',
+    },
+  ],
+})
 
-/** The values of such a property that differ from the element type. */
-const OBJECT_TYPES: Partial<Record<string, string>> = {
-  Action: 'AxMenuItemAction',
-  CodePermission: 'AxSecurityCodePermission',
-  Display: 'AxMenuItemDisplay',
-  Output: 'AxMenuItemOutput',
-  ServiceOperation: 'AxService',
-  SSRSReport: 'AxReport',
-}
-
-/** The lists whose entries have the name of an element. */
-const REFERENCE_LISTS: Partial<Record<string, string>> = {
-  AxSecurityDataEntityPermission: 'AxDataEntityView',
-  AxSecurityDataEntityReference: 'AxDataEntityView',
-  AxSecurityDutyReference: 'AxSecurityDuty',
-  AxSecurityEntryPointReferenceForm: 'AxForm',
-  AxSecurityPrivilegeReference: 'AxSecurityPrivilege',
-  AxSecurityRoleReference: 'AxSecurityRole',
-}
+/** The lists whose entries have the name of an element. All are in security elements. */
+const REFERENCE_LISTS = mapOf<string[]>({
+  AxSecurityDataEntityPermission: ['AxDataEntityView'],
+  AxSecurityDataEntityReference: RECORD_TYPES,
+  AxSecurityDutyReference: ['AxSecurityDuty'],
+  AxSecurityEntryPointReferenceForm: ['AxForm'],
+  AxSecurityPolicyConstrainedEntity: RECORD_TYPES,
+  AxSecurityPrivilegeReference: ['AxSecurityPrivilege'],
+  AxSecurityRoleReference: ['AxSecurityRole'],
+})
 
 /** Returns the possible types of the element that the property names, the likeliest first; null if it names none. */
 export function namedElementTypes({ name, path }: PropertyPlace): string[] | null {
   const [owner, ...others] = path
   if (name === 'Name') {
-    const listed = REFERENCE_LISTS[owner!.tag]
-    if (listed) return [listed]
+    const listed = REFERENCE_LISTS.get(owner!.tag)
+    if (listed) return listed
     return others.length === 0 ? [owner!.tag.replace(/Extension$/, '')] : null
   }
   if (name === 'Extends') return [owner!.tag]
-  const typed = TYPED_PROPERTIES[name]
+  const typed = TYPED_PROPERTIES.get(name)
   if (typed) {
-    const [typeProperty, usual] = typed
-    const type = owner!.valueOf(typeProperty) || usual
-    return [OBJECT_TYPES[type] ?? `Ax${type}`]
+    const [typeProperty, types] = typed
+    const type = owner!.valueOf(typeProperty) || Object.keys(types)[0]!
+    return [Object.hasOwn(types, type) ? types[type]! : `Ax${type}`]
   }
   return ELEMENT_PROPERTIES.find(([property]) => property.test(name))?.[1] ?? null
 }
 
-/** Whether a property with this name, in any letter case, can name an element of the type. */
+/**
+ * Returns the types of the elements that a property of an element, or of one of its parts, can name whatever its other
+ * properties are. Returns null if it names none.
+ */
+export function typesNamedBy(elementType: string, name: string): string[] | null {
+  // A part has a name of its own.
+  if (name === 'Name') return null
+  const typed = TYPED_PROPERTIES.get(name)
+  return typed
+    ? Object.values(typed[1])
+    : namedElementTypes({ name, path: [{ tag: elementType, valueOf: () => '' }] })
+}
+
+/** Whether an entry of a list in a security element can name an element of the type. */
+export function canBeListed(type: string): boolean {
+  return [...REFERENCE_LISTS.values()].some((types) => types.includes(type))
+}
+
+/** Whether a property with this name, in any letter case, can name an element of the type. The names in lists don't count. */
 export function canNameElement(property: string, type: string): boolean {
   const name = property.toLowerCase()
-  if (name === 'name') return Object.values(REFERENCE_LISTS).includes(type)
-  if (name === 'extends' || Object.keys(TYPED_PROPERTIES).some((key) => key.toLowerCase() === name))
+  if (name === 'extends' || [...TYPED_PROPERTIES.keys()].some((key) => key.toLowerCase() === name))
     return true
   return ELEMENT_PROPERTIES.some(
     ([known, types]) => types.includes(type) && new RegExp(known, 'i').test(name),
   )
+}
+
+/** The tags of a damaged file can have any name, also "constructor". */
+function mapOf<T>(entries: Record<string, T>): ReadonlyMap<string, T> {
+  return new Map(Object.entries(entries))
 }

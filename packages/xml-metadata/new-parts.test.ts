@@ -23,6 +23,7 @@ test('only what was added is listed, with the types of the elements that it name
 
 test.each([
   ['<AxMenuItemAction><Object>Job</Object></AxMenuItemAction>', ['Job']],
+  ['<AxMenu><constructor><Name>A</Name></constructor><constructor>B</constructor></AxMenu>', []],
   [
     '<AxClass><SourceCode><Declaration>/// class A extends C\npublic final class A extends B {}</Declaration></SourceCode></AxClass>',
     ['B'],

@@ -1,6 +1,6 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { nodesOf } from './metadata-record'
-import { RECORD_TYPES } from './named-elements'
+import { namedElementTypes, type PropertyPlace } from './named-elements'
 import { isChildTag, isNode, parseXml, textOf, type XmlNode, type XmlValue } from './object-tree'
 import { rootOf } from './write-xml'
 
@@ -17,42 +17,12 @@ export interface NewParts {
   references: ElementReference[]
 }
 
-const STARTED_TYPES = ['AxForm', 'AxClass', 'AxReport']
-const MENU_ITEM_TYPES = ['AxMenuItemDisplay', 'AxMenuItemAction', 'AxMenuItemOutput']
-
-/** The types of the elements that a property names, by its tag or, where only some have that meaning, its parent's. */
-const NAMED_TYPES = new Map<string, readonly string[]>(
-  Object.entries({
-    EnumType: ['AxEnum'],
-    ExtendedDataType: ['AxEdt'],
-    MappingTable: RECORD_TYPES,
-    MenuItemName: MENU_ITEM_TYPES,
-    ReferenceTable: RECORD_TYPES,
-    RelatedTable: RECORD_TYPES,
-    Table: RECORD_TYPES,
-    'AxEdt/Extends': ['AxEdt'],
-    'AxMenuItemAction/Object': STARTED_TYPES,
-    'AxMenuItemDisplay/Object': STARTED_TYPES,
-    'AxMenuItemOutput/Object': STARTED_TYPES,
-    'AxSecurityDutyReference/Name': ['AxSecurityDuty'],
-    'AxSecurityEntryPointReference/ObjectName': [...MENU_ITEM_TYPES, 'AxService'],
-    'AxSecurityPrivilegeReference/Name': ['AxSecurityPrivilege'],
-    'AxTable/Extends': ['AxTable'],
-    'AxView/Query': ['AxQuery'],
-  }),
-)
-
 /** The attributes by which code extends or handles another element. */
 const EXTENDING_ATTRIBUTE =
   /^[ \t]*\[\s*(?:ExtensionOf|SubscribesTo|\w+HandlerFor|\w+EventHandler)(?:Attribute)?\s*\(\s*\w+Str\s*\(\s*(\w+)/gim
 
 const BASE_CLASS =
   /^[ \t]*(?:(?:public|internal|abstract|final|static)\s+){0,5}class\s+\w+\s+extends\s+(\w+)/gim
-
-/** Returns the types of the elements that a property can name, or undefined for any other property. */
-export function typesNamedBy(parentTag: string, tag: string): readonly string[] | undefined {
-  return NAMED_TYPES.get(tag) ?? NAMED_TYPES.get(`${parentTag}/${tag}`)
-}
 
 /** Returns what `proposed` has and `current` lacks, which is null for a new element. */
 export function listNewParts(current: string | null, proposed: string): NewParts {
@@ -79,24 +49,29 @@ function readParts(xml: string): NewParts {
     /^(Ax\w+?)(Simple)?Extension$/.exec(tag)?.[1],
   ]
   if (extendedType && extended.length > 1) add(extended[0]!, [extendedType])
-  visit(tag, root)
+  visit(root, [placeOf(tag, root)])
   return {
     fields: nodesOf(root.Fields, 'AxTableField').map(({ Name }) => textOf(Name)),
     references: [...found.values()],
   }
 
-  function visit(parentTag: string, parent: XmlNode) {
+  function visit(parent: XmlNode, path: PropertyPlace['path']) {
     for (const [key, value] of Object.entries(parent)) {
       if (!isChildTag(key)) continue
-      const types = typesNamedBy(parentTag, key)
+      // The root's own name is no reference.
+      const types = key === 'Name' && path.length === 1 ? null : namedElementTypes({ name: key, path })
       for (const child of [value ?? []].flat() as XmlValue[]) {
         if (types) add(textOf(child), types)
         if (key === 'Declaration' || key === 'Source')
           for (const [, name = ''] of textOf(child).matchAll(EXTENDING_ATTRIBUTE)) add(name)
         if (key === 'Declaration')
           for (const [, name = ''] of textOf(child).matchAll(BASE_CLASS)) add(name, ['AxClass'])
-        if (isNode(child)) visit(key, child)
+        if (isNode(child)) visit(child, [placeOf(key, child), ...path])
       }
     }
   }
+}
+
+function placeOf(tag: string, node: XmlNode): PropertyPlace['path'][number] {
+  return { tag, valueOf: (property) => textOf(node[property]) }
 }
