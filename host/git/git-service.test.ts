@@ -846,7 +846,11 @@ test('no marker of a conflict is staged, nor the longer ones of renamed files', 
     repo.write({ [path]: `${text}${marker}\nmain\n` })
     expect(await git.gitStage([path], repo.root)).toEqual(refused('is still there (line 21, column 1)'))
   }
-  repo.write({ a: `side\n${heading}\nOverview\n========\n`, ours: text, theirs: text })
+  repo.write({
+    a: `side\n${heading}\nOverview\n========\n`,
+    ours: `${text}Longer name\n===========\n`,
+    theirs: text,
+  })
   expect(await git.gitStageAll(repo.root)).toEqual(OK)
 })
 

@@ -46,9 +46,9 @@ export function findLostElements(repo: Repository, path: string): string[] {
 
 function findLeftMarker(text: string, sides: string[], isOfRenamed: boolean): string | undefined {
   const own = new Set(sides.flatMap(findMarkerLines).map(({ line }) => line))
-  // Git's markers in renamed files are longer. Elsewhere, such a line of "=" underlines a heading.
+  // Git's markers in renamed files have 8 characters. Other long lines of "=" underline a heading.
   const isLeft = (line: string) =>
-    (isOfRenamed && /^(.)\1{7}/.test(line)) || !(own.has(line) || line.startsWith('========'))
+    (isOfRenamed && /^(.)\1{7}(?!=)/.test(line)) || !(own.has(line) || line.startsWith('========'))
   const left = findMarkerLines(text).find(({ line }) => isLeft(line))
   return (
     left &&
