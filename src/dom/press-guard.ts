@@ -19,7 +19,6 @@ const TARGET = `${TEXT}, ${ROW}, ${BUTTON}, select, input, dialog, [role], [tabi
 interface Hit {
   element: Element
   label: string
-  place: string
 }
 
 /** Quick presses of the mouse button, or of Enter and Space. */
@@ -70,7 +69,8 @@ export function guardPresses(closedRoot?: ShadowRoot): void {
     const { key, repeat } = event
     if (!event.isTrusted || event.isComposing || MODIFIERS.includes(key)) return
     ignoredKey = undefined
-    const isCharacter = key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey
+    const isChord = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph')
+    const isCharacter = key.length === 1 && !isChord
     // With any other key the user goes on to something else.
     if (!isCharacter && key !== 'Enter') return void (keys = clicks = undefined)
 
@@ -112,9 +112,7 @@ export function guardPresses(closedRoot?: ShadowRoot): void {
       target = inner ?? target
     }
     const element = target.closest(TARGET) ?? target
-    const { left, top } = element.getBoundingClientRect()
-    const label = event instanceof MouseEvent ? labelOf(element) : enteredLabel(element)
-    return { element, label, place: `${Math.round(left)} ${Math.round(top)}` }
+    return { element, label: event instanceof MouseEvent ? labelOf(element) : enteredLabel(element) }
   }
 }
 
@@ -132,16 +130,17 @@ function isSame(first: Hit, hit: Hit): boolean {
   const isRow = hit.element.matches(ROW)
   if (first.element === hit.element) return isRow || first.label === hit.label
   // Opening a document or a branch can draw the row anew.
-  return isRow && !first.element.isConnected && first.label === hit.label && first.place === hit.place
+  return isRow && !first.element.isConnected && first.label === hit.label
 }
 
 function labelOf(element: Element): string {
-  if (!element.matches(`${ROW}, ${BUTTON}`)) return ''
-  const isDisabled = element.matches(':disabled, [aria-disabled="true"]')
-  // Lists whose rows change while they are shown name them.
-  const { item } = (element as HTMLElement).dataset
-  if (item !== undefined) return item
-  return [element.textContent, element.ariaLabel, element.getAttribute('title'), isDisabled].join('\n')
+  const text = () => [element.textContent, element.ariaLabel, element.getAttribute('title')].join('\n')
+  if (element.matches(ROW)) {
+    const { left, top } = element.getBoundingClientRect()
+    // Lists whose rows change while they are shown name them.
+    return `${(element as HTMLElement).dataset.item ?? text()}\n${Math.round(left)} ${Math.round(top)}`
+  }
+  return element.matches(BUTTON) ? `${text()}\n${element.matches(':disabled, [aria-disabled="true"]')}` : ''
 }
 
 /** What Enter does in a field depends on its text and on the row that is active in its list. */

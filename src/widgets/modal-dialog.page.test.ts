@@ -92,9 +92,8 @@ test('a dialog that arrives late waits until the one with its id, which the user
 })
 
 test('a dialog that appears while the user types is not answered by the text', async () => {
-  await page.keyboard.type('some')
-  await page.evaluate(() => openTestDialog({ content: [] }))
-  await page.keyboard.type(' more text\n')
+  await page.evaluate(() => addEventListener('keyup', () => openTestDialog({ content: [] }), { once: true }))
+  await page.keyboard.type('some more text\n')
   expect(await state()).toEqual({ events: [], open: ['form'], focus: 'save' })
   await pause(page)
   await page.keyboard.press('Enter')
