@@ -397,6 +397,7 @@ describe("a table's references to a field", () => {
     expect(validateDesigner(session).map(({ message }) => message)).toEqual([
       'InstanceRelationType of "Trip" references field "Id", which does not exist on the table.',
       'DataField of "States" references field "Id", which does not exist on the table.',
+      expect.stringMatching(/^Field "Id" was deleted\. .* unique index "IdIdx", relation "Parent"/),
     ])
     undoDesignerCommand(session)
     expect(save()).toMatchObject({ xml: withoutMarks(TABLE) })
