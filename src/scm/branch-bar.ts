@@ -16,13 +16,15 @@ interface Handlers {
   /** Shows the outcome of a request for the repository, and refreshes the panel. */
   report(root: string, request: Promise<GitOpResult>, success: () => string): Promise<void>
   showError(text: string): void
+  /** Called before the panel is refreshed, which takes seconds in a large repository. */
+  onSwitched(branch: string): void
   refresh(): void
 }
 
 const NEW_BRANCH_OPTION = '__create__'
 
 /** The current branch, with the controls to switch, create and delete branches. */
-export function createBranchBar({ shown, report, showError, refresh }: Handlers) {
+export function createBranchBar({ shown, report, showError, onSwitched, refresh }: Handlers) {
   let root = ''
   let current: string | null = null
   /** Whether a switch would leave a detached HEAD, whose commits may be on no branch. */
@@ -116,7 +118,10 @@ export function createBranchBar({ shown, report, showError, refresh }: Handlers)
       nameInput.value = ''
       nameInput.focus()
     } else if (await mayLeaveCommits(`Switch to ${name}`, askedRoot, shown.signal))
-      await report(askedRoot, bridge.git.checkout(name, false, askedRoot), () => `switched to ${name}`)
+      await report(askedRoot, bridge.git.checkout(name, false, askedRoot), () => {
+        if (root === askedRoot) onSwitched(name)
+        return `switched to ${name}`
+      })
     else showCurrent()
   }
 
@@ -143,7 +148,10 @@ export function createBranchBar({ shown, report, showError, refresh }: Handlers)
     const title = `Switch to the existing branch ${name}`
     if (exists && !(await mayLeaveCommits(title, askedRoot, signal))) return
     await report(askedRoot, bridge.git.checkout(name, !exists, askedRoot), () => {
-      if (root === askedRoot) hideCreateRow()
+      if (root === askedRoot) {
+        hideCreateRow()
+        onSwitched(name)
+      }
       return exists ? `${name} already exists: switched to it` : `created ${name}`
     })
   }

@@ -140,6 +140,39 @@ test('a git command elsewhere refreshes the panel, and a commit asks about unsav
   )
 })
 
+test('a commit right after a switch is made on the new branch, also before the panel is refreshed', async () => {
+  await page.evaluate(() => {
+    answers['git.unsaved'] = []
+    answers['git.branch'] = { isRepo: true, current: 'main', branches: ['main', 'work'], inUse: ['main'] }
+    answers['git.checkout'] = { isRepo: true, ok: true, current: 'work' }
+    push('git.onChanged')
+  })
+  await page.waitForSelector('#git-branch-select option[value=work]')
+  await page.evaluate(() => {
+    const status = answers['git.status'] as GitStatusResult
+    answers['git.status'] = () => new Promise((resolve) => (window.finishSlowStatus = () => resolve(status)))
+  })
+  await page.select('#git-branch-select', 'work')
+  await expect.poll(() => textOf('#git-status-line')).toBe('switched to work')
+  await writeMessage('y')
+  await click('#git-commit-button')
+  await expect.poll(() => callsOf('git.commit')).toContainEqual(['git.commit', 'y', '/last', 'work'])
+  await page.evaluate(() => {
+    answers['git.status'] = {
+      isRepo: true,
+      root: '/last',
+      branch: 'work',
+      files: [],
+      staged: [],
+      unstaged: [],
+      conflicts: [],
+      merging: false,
+    }
+    window.finishSlowStatus()
+    calls.length = 0
+  })
+})
+
 test('an arrow key in the branch list opens it instead of choosing the next branch', async () => {
   await page.focus('#git-branch-select')
   await page.keyboard.press('ArrowDown')

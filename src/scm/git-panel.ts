@@ -72,6 +72,10 @@ export function createGitPanel(
     shown: shownRoot,
     report,
     showError: (text) => showOutcome(text, true),
+    onSwitched(branch) {
+      // Or a commit right after the switch would be refused, as one that was meant for the former branch.
+      if (status) status = { ...status, branch }
+    },
     refresh: requestRefresh,
   })
   const messageBox = h('textarea', {
