@@ -116,6 +116,7 @@ function renderApproval(
     ariaLabel: 'Approve (Enter)',
     onclick: () => answer(true),
   })
+  approve.dataset.passesText = '' // see `onkeydown`
   const deny = toolButton('Deny esc', {
     className: 'chat-approval-deny',
     ariaLabel: 'Deny (Escape)',

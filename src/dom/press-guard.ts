@@ -6,7 +6,8 @@ const SERIES_PAUSE_MS = 500
 const DOUBLE_CLICK_REACH = 8
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'AltGraph', 'Meta', 'CapsLock']
 
-const TEXT = `textarea, [contenteditable]:not([contenteditable="false"]), [role="textbox"], input:not([type]),
+/** Text can also be typed on a control that passes it on to a field. */
+const TEXT = `[data-passes-text], textarea, [contenteditable]:not([contenteditable="false"]), [role="textbox"], input:not([type]),
   input:is([type="text"], [type="search"], [type="password"], [type="number"])`
 const ROW = '.row, [role="option"], [role="treeitem"], [role="tab"], [role^="menuitem"]'
 const BUTTON = 'button, a, summary, [role="button"]'

@@ -42,7 +42,7 @@ test('the tour passes over missing elements, and Escape ends it', async () => {
   await host.answer('firstRun.markTourDone', { ok: true })
   await page.evaluate(() => startOnboarding(workbench))
   await page.locator('.tour-next').click()
-  expect(await page.$eval('.tour-progress', ({ textContent }) => textContent)).toBe('3 of 5')
+  expect(await page.$eval('.tour-progress', ({ textContent }) => textContent)).toBe('4 of 5')
   await page.keyboard.press('Escape')
   expect(await page.$('.tour-overlay')).toBeNull()
   expect(await host.called('firstRun.markTourDone')).toHaveLength(1)
