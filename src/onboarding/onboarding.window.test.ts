@@ -13,7 +13,8 @@ test("a new user sees What's New, then the tour, and opens a class from the welc
   await page.waitForSelector('#ux6-whatsnew-overlay ::-p-text(Open AOT Folder)')
   await page.keyboard.press('Escape')
   await page.waitForSelector('.tour-card')
-  for (const step of [1, 2, 3, 4, 5]) {
+  // The third step is about tabs, and none is open.
+  for (const step of [1, 2, 4, 5]) {
     expect(await textOf('.tour-card-footer')).toBe(`${step} of 5Skip${step < 5 ? 'Next' : 'Done'}`)
     await pause(page)
     await page.keyboard.press('Enter')
