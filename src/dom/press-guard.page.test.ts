@@ -66,6 +66,14 @@ test('a calm press counts, and so does a click from code', async () => {
   expect(await pressed()).toEqual(['Delete', 'OK', 'OK', 'OK'])
 })
 
+test('the second click counts on a button that was still disabled at the first', async () => {
+  await page.evaluate(() => void (showButton('Next').disabled = true))
+  await page.mouse.click(20, 20)
+  await page.evaluate(() => (document.querySelector('button')!.disabled = false))
+  await page.mouse.click(20, 20)
+  expect(await pressed()).toEqual(['Next'])
+})
+
 test('a row that the first click draws anew gets the second one, too', async () => {
   await page.evaluate(() => {
     const show = () => {

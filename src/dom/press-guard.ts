@@ -141,7 +141,7 @@ function labelOf(element: Element): string {
     // Lists whose rows change while they are shown name them.
     return `${(element as HTMLElement).dataset.item ?? text()}\n${Math.round(left)} ${Math.round(top)}`
   }
-  return element.matches(BUTTON) ? `${text()}\n${element.matches(':disabled, [aria-disabled="true"]')}` : ''
+  return element.matches(BUTTON) ? text() : ''
 }
 
 /** What Enter does in a field depends on its text and on the row that is active in its list. */
