@@ -4,7 +4,7 @@ import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { installToolchain } from '@tarn-forge/testing/toolchain'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { type CompileOptions, detectToolchain, runCompiler, runStageTool, type StageTool } from './index'
 
 function classXml(statement: string) {
@@ -48,6 +48,14 @@ test('compiles a package, removes its logs, and finds nothing to do the second t
   expect(args).toEqual(expect.arrayContaining([`-metadata=${root}`, `-output=${join(root, 'Fleet', 'bin')}`]))
   const xmlLog = args.find((arg) => arg.startsWith('-xmlLog='))!.slice('-xmlLog='.length)
   expect(existsSync(dirname(xmlLog))).toBe(false)
+})
+
+test('compiles after a clean-up has removed the temporary folder', async () => {
+  const { compile } = setUp()
+  const folder = join(tempFolder(), 'removed')
+  for (const name of ['TMPDIR', 'TEMP', 'TMP']) vi.stubEnv(name, folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await compile()).toMatchObject({ exitCode: 0 })
 })
 
 test('with a separate store, the sources of the root are compiled into the store', async () => {

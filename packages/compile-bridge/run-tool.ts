@@ -119,6 +119,8 @@ export async function createOutputFolder(
 
 /** Logs stay out of the package folder, where an XML file would count as a source. */
 async function withLogFolder(work: (logFolder: string) => Promise<void>): Promise<void> {
+  // Clean-up programs also remove the folder for temporary files itself.
+  await mkdir(tmpdir(), { recursive: true })
   const logFolder = await mkdtemp(join(tmpdir(), 'tarn-forge-build-'))
   try {
     await work(logFolder)
