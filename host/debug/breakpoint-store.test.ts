@@ -60,7 +60,7 @@ test('a damaged file is moved aside and reported', () => {
   expect(store.logged).toEqual([expect.stringContaining(`preserved at ${backup} and the store was reset`)])
 })
 
-test.each(['locked', 'missing'])(
+test.each(['locked', 'missing', 'missing for one window'])(
   'a file that is %s at the start is not replaced by an empty list',
   (state) => {
     const folder = tempFolder()
@@ -68,13 +68,14 @@ test.each(['locked', 'missing'])(
     // Like a locked file, a folder can't be read.
     if (state === 'locked') mkdirSync(path)
     const store = openStore(folder)
-    if (state === 'missing') expect(store.snapshot().files).toEqual({})
+    if (state !== 'locked') expect(store.snapshot().files).toEqual({})
     else {
       expect(store.snapshot).toThrow("breakpoints.json can't be read")
       rmdirSync(path)
     }
     const files = { 'file:///a.xml': [{ id: 'a', line: 1, enabled: true }] }
     writeFileSync(path, JSON.stringify({ version: 1, files }))
+    if (state === 'missing for one window') expect(store.snapshot().files).toEqual(files)
     expect(store.replaceAll({ files: {} }).ok).toBe(false)
     expect(store.snapshot().files).toEqual(files)
     expect(store.replaceAll({ files: {} }).ok).toBe(true)

@@ -21,6 +21,8 @@ export function createBreakpointStore(path: string, log: (line: string) => void)
   let generatedIds = 0
   /** Undefined until the file was found and read: it may be locked or missing only for a moment. */
   let files: Map<string, StoredBreakpoint[]> | undefined
+  /** Whether a page may have an empty list because the file was missing. */
+  let wasMissing = false
   let problem: string | undefined
   try {
     load()
@@ -38,8 +40,10 @@ export function createBreakpointStore(path: string, log: (line: string) => void)
     replaceAll(payload: unknown) {
       if (!isRecord(payload)) return refuse('breakpoints payload must be an object')
       if (!isRecord(payload.files)) return refuse('breakpoints payload must carry a files record')
-      // The page has loaded an empty list, which must not replace the stored one.
-      if (!files && load().size > 0) return refuse('there are stored breakpoints that were not loaded')
+      // The page may have loaded an empty list, which must not replace the stored one.
+      const isOutdated = (!files || wasMissing) && load().size > 0
+      wasMissing = false
+      if (isOutdated) return refuse('there are stored breakpoints that were not loaded')
       files = sanitizeFiles(payload.files, MAX_FILES)
       save()
       return { ok: true as const }
@@ -69,7 +73,9 @@ export function createBreakpointStore(path: string, log: (line: string) => void)
   }
 
   function snapshot(): BreakpointsSnapshot {
-    return { version: BREAKPOINTS_STORE_VERSION, files: Object.fromEntries(load()) }
+    const stored = load()
+    wasMissing ||= !files
+    return { version: BREAKPOINTS_STORE_VERSION, files: Object.fromEntries(stored) }
   }
 
   function load(): Map<string, StoredBreakpoint[]> {
