@@ -27,13 +27,17 @@ export function createDeletedSources(path: string): DeletedSources {
   const file = createStateFile(path)
   const enqueue = createTaskQueue()
   /** When each path was deleted, with the oldest first. Links in the paths are resolved. */
-  let times: Map<string, number> | undefined
+  let times = new Map<string, number>()
+  /** False until the file was found and read: it may be locked or missing only for a moment. */
+  let isLoaded = false
 
   function load() {
-    if (times) return times
+    if (isLoaded) return times
     const content = file.read()
+    isLoaded = content.kind === 'loaded'
     const stored = content.kind === 'loaded' ? Object.entries(fieldsOf(content.value)) : []
-    times = new Map(stored.filter((entry): entry is [string, number] => typeof entry[1] === 'number'))
+    const isTime = (entry: [string, unknown]): entry is [string, number] => typeof entry[1] === 'number'
+    times = new Map([...stored.filter(isTime), ...times])
     return times
   }
 
