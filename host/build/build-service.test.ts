@@ -273,7 +273,7 @@ test('a silent compile gets heartbeats, and a spent budget skips the rest', asyn
   await vi.advanceTimersByTimeAsync(DEFAULT_QUEUE_TIMEOUT_MS)
   expect(statuses(await running)).toEqual(['A succeeded: succeeded,skipped', 'B skipped: pending,pending'])
   expect(build.deps.onFinished).toHaveBeenCalledWith(
-    expect.objectContaining({ errors: 0, unsuccessful: true }),
+    expect.objectContaining({ module: '2 packages', errors: 0, unsuccessful: true }),
   )
   expect(build.lines().slice(0, 3)).toEqual([
     'note: metadata index unavailable — building in requested order (dependency DAG not read)',

@@ -352,7 +352,9 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     else if (cancelled && compilerExitCode === null) output.line(COMPILE_CANCELLED)
     else if (unsaved) output.line(`Built ${unsaved}`)
     const unsuccessful = notRun.length > 0 || packages.some(({ status }) => status !== 'succeeded')
-    notify(deps.onFinished, { module: firstModule, errors, warnings, durationMs, unsuccessful })
+    // The counts are those of all packages.
+    const module = packages.length > 1 ? `${packages.length} packages` : firstModule
+    notify(deps.onFinished, { module, errors, warnings, durationMs, unsuccessful })
     emitState()
     notify(deps.onDone, result)
     const complete = notRun.length > 0 ? 'unavailable' : 'succeeded'
