@@ -17,7 +17,10 @@ export async function prepare(buildOptions = { ifStale: true }) {
 
 /** Prints only to standard error: programs read the output of some commands. */
 export async function ensurePackages() {
-  if (!hasPackages()) await withLock('installing', installPackages)
+  if (hasPackages()) return
+  await withLock('installing', installPackages)
+  // Only now, because exiting inside would leave the lock behind.
+  if (!hasPackages()) fail('The packages could not be installed; npm says why above.')
 }
 
 const installMarker = join(projectRoot, 'node_modules', '.installed')
@@ -49,7 +52,6 @@ async function installPackages() {
   })
   const code = await new Promise((resolve) => npm.on('exit', resolve))
   if (code === 0) writeFileSync(installMarker, lockFileHash())
-  else fail('The packages could not be installed; npm says why above.')
 }
 
 /**

@@ -17,6 +17,8 @@ if (!root) {
   console.error('usage: npm run stand-in:toolchain -- <metadata folder> [<package store>]')
   process.exit(2)
 }
+// First, because a second run refuses launchers that a failed one has left.
+await ensurePackages()
 if (!existsSync(root)) {
   for (const name of readdirSync(SAMPLES))
     await cp(join(SAMPLES, name), join(name === 'ApplicationSuite' ? store : root, name), { recursive: true })
@@ -44,7 +46,6 @@ console.log(JSON.stringify(Object.fromEntries(paths), null, 2))
 
 /** Like the real template, the copy in `bin` doesn't name the platform's version. */
 async function zipTemplate(target) {
-  await ensurePackages()
   const { ZipFile } = await import('yazl')
   const zip = new ZipFile()
   for (const name of readdirSync(TEMPLATE, { recursive: true })) {
