@@ -237,6 +237,11 @@ function emptyMessage({ workspaceRoot, projects, isCutOff }: ProjectsState): [me
     ]
   if (projects.length === 0)
     return ['No .rnrproj projects in this workspace.', 'New Project… creates one bound to a D365 model.']
+  if (isCutOff)
+    return [
+      'No active project.',
+      'Pick one above, or Open… one that is missing there: the workspace has too many folders to search them all.',
+    ]
   return [
     'No active project.',
     'Pick one above, or New Project… / Open… — then right-click AOT elements to add them.',
