@@ -36,6 +36,9 @@ const ELEMENT_PROPERTIES: [property: RegExp, types: string[]][] = [
   [/^WorkflowType$/, ['AxWorkflowTemplate']],
 ]
 
+/** Properties whose elements are only looked up at run time, so that a model needs no reference to name them. */
+const RUN_TIME_PROPERTIES = /(?:Ref|ConfigurationKey)$|^FormHelp$/
+
 /** Properties that name an element whose type is in another property, whose first value is left out. */
 const TYPED_PROPERTIES = mapOf<[typeProperty: string, types: Record<string, string>]>({
   ElementName: [
@@ -91,9 +94,14 @@ export function namedElementTypes({ name, path }: PropertyPlace): string[] | nul
   return ELEMENT_PROPERTIES.find(([property]) => property.test(name))?.[1] ?? null
 }
 
+/** Like `namedElementTypes`, but returns null for what a model can name without a reference to its model. */
+export function referencedTypes(place: PropertyPlace): string[] | null {
+  return RUN_TIME_PROPERTIES.test(place.name) ? null : namedElementTypes(place)
+}
+
 /**
- * Returns the types of the elements that a property of an element, or of one of its parts, can name whatever its other
- * properties are. Returns null if it names none.
+ * Returns the types of the elements that a property of an element, or of one of its parts, can reference whatever its
+ * other properties are. Returns null if it references none.
  */
 export function typesNamedBy(elementType: string, name: string): string[] | null {
   // A part has a name of its own.
@@ -101,7 +109,7 @@ export function typesNamedBy(elementType: string, name: string): string[] | null
   const typed = TYPED_PROPERTIES.get(name)
   return typed
     ? Object.values(typed[1])
-    : namedElementTypes({ name, path: [{ tag: elementType, valueOf: () => '' }] })
+    : referencedTypes({ name, path: [{ tag: elementType, valueOf: () => '' }] })
 }
 
 /** Whether an entry of a list in a security element can name an element of the type. */

@@ -23,6 +23,8 @@ test('only what was added is listed, with the types of the elements that it name
 
 test.each([
   ['<AxMenuItemAction><Object>Job</Object></AxMenuItemAction>', ['Job']],
+  // A table can open a form of a model that is built on its own one.
+  ['<AxTable><FormRef>Cars</FormRef><ConfigurationKey>Fleet</ConfigurationKey></AxTable>', []],
   ['<AxMenu><constructor><Name>A</Name></constructor><constructor>B</constructor></AxMenu>', []],
   [
     '<AxClass><SourceCode><Declaration>/// class A extends C\npublic final class A extends B {}</Declaration></SourceCode></AxClass>',

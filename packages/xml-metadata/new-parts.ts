@@ -1,6 +1,6 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { nodesOf } from './metadata-record'
-import { namedElementTypes, type PropertyPlace } from './named-elements'
+import { type PropertyPlace, referencedTypes } from './named-elements'
 import { isChildTag, isNode, parseXml, textOf, type XmlNode, type XmlValue } from './object-tree'
 import { rootOf } from './write-xml'
 
@@ -59,7 +59,7 @@ function readParts(xml: string): NewParts {
     for (const [key, value] of Object.entries(parent)) {
       if (!isChildTag(key)) continue
       // The root's own name is no reference.
-      const types = key === 'Name' && path.length === 1 ? null : namedElementTypes({ name: key, path })
+      const types = key === 'Name' && path.length === 1 ? null : referencedTypes({ name: key, path })
       for (const child of [value ?? []].flat() as XmlValue[]) {
         if (types) add(textOf(child), types)
         if (key === 'Declaration' || key === 'Source')
