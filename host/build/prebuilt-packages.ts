@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import type { FindToolchain } from '../environment/toolchain'
@@ -23,7 +24,9 @@ export function createPrebuiltFilter(
     // The descriptor can be in a repository, and the output in the VM's package store.
     const stores = [...new Set([folders.sources, folders.compiled])]
     async function isPrebuilt(name: string) {
-      const outputs = await Promise.all(stores.map((store) => listOrEmpty(join(store, name, 'bin'))))
+      // Hundreds of packages can be checked at once, and listing a missing folder takes several times as long.
+      const bins = stores.map((store) => join(store, name, 'bin')).filter((bin) => existsSync(bin))
+      const outputs = await Promise.all(bins.map(listOrEmpty))
       if (outputs.every((files) => files.length === 0)) return false
       for (const store of stores) if (await hasSources(join(store, name)).catch(() => false)) return false
       // The developer may have deleted the last source, or not yet written the first one.

@@ -80,10 +80,13 @@ function handleQueries(
     const packages = [...new Set(own.map(({ packageFolder }) => packageFolder))]
     const withSources = new Set(await omitPrebuilt(packages))
     const repository = workspace && (await realPathOf((await findRepo(workspace)) ?? workspace))
-    const folders = await Promise.all(packages.map((name) => realPathOf(join(root, name))))
-    const inWorkspace = new Set(
-      packages.filter((_name, index) => repository && isInside(repository, folders[index]!)),
-    )
+    const inWorkspace = new Set<string>()
+    if (repository)
+      await Promise.all(
+        packages.map(async (name) => {
+          if (isInside(repository, await realPathOf(join(root, name)))) inWorkspace.add(name)
+        }),
+      )
     return models.map((model) => ({
       ...model,
       ...(!model.microsoft && !withSources.has(model.packageFolder) && { isPrebuilt: true }),
