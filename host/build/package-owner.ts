@@ -9,6 +9,9 @@ import { findGitdir, findRepo } from '../git/find-repo'
 import type { HostContext } from '../host-context'
 import { readModelFolders } from './package-sources'
 
+/** Git's index stores the length of longer paths as this. */
+const MAX_LENGTH = 0xfff
+
 /**
  * Returns who has made a package that has compiled code, but no sources. Visual Studio creates a folder for each new
  * model, which a vendor's package lacks. Git removes empty folders, though; a vendor's package in a repository has its
@@ -29,8 +32,14 @@ export async function guessOwner(packageFolder: string): Promise<'developer' | '
 
 /** Git can also shorten the paths in its index, which few repositories use. The developer is asked then. */
 async function hasFilesInGit(repository: string, folder: string): Promise<boolean> {
-  const index = await readFile(join(await findGitdir(repository), 'index')).catch(() => null)
-  return index?.includes(`${folder.replaceAll(sep, '/')}/`) ?? false
+  const index = await readFile(join(await findGitdir(repository), 'index')).catch(() => Buffer.alloc(0))
+  const start = `${folder.replaceAll(sep, '/')}/`
+  for (let at = index.indexOf(start); at >= 0; at = index.indexOf(start, at + 1)) {
+    // Each path follows its length. Another folder's path can end with this one.
+    const length = index.readUInt16BE(at - 2) & MAX_LENGTH
+    if (length === Math.min(index.indexOf(0, at) - at, MAX_LENGTH)) return true
+  }
+  return false
 }
 
 /** Asks the developer, once for each package. */

@@ -47,12 +47,12 @@ test('the developer is asked once about a package whose folders git may have rem
     '.gitignore': '/A*/bin/',
     'A/Descriptor/A.xml': '',
     'A2/Descriptor/A2.xml': '',
-    'Vendor/Descriptor/Vendor.xml': '',
-    'Vendor/bin/Vendor.dll': '',
+    'VendorA/Descriptor/VendorA.xml': '',
+    'VendorA/bin/VendorA.dll': '',
   })
   write({ 'A/bin/A.dll': '', 'A2/bin/A2.dll': '' })
   const { omitPrebuilt, restart, showMessage } = setUp({ sources: root, compiled: root }, 2, 0, 1)
-  const packages = ['A', 'A2', 'Vendor']
+  const packages = ['A', 'A2', 'VendorA']
   expect(await omitPrebuilt(packages)).toEqual(['A', 'A2'])
   expect(await omitPrebuilt(packages, 'omit')).toEqual([])
   expect(showMessage).not.toHaveBeenCalled()
