@@ -1,8 +1,9 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
+import { leadsOutside } from '../disk/inside'
 import { findGitDirectories, findRepo } from './find-repo'
 
 /** Overlapping calls would add the same line twice. */
@@ -18,9 +19,11 @@ export async function excludeFromGit(folder: string, file: string): Promise<void
   await enqueue(async () => {
     const top = await findRepo(folder)
     if (!top) return
-    const info = join((await findGitDirectories(top)).commonDir, 'info')
-    await mkdir(info, { recursive: true })
-    const path = join(info, 'exclude')
+    const { commonDir } = await findGitDirectories(top)
+    const path = join(commonDir, 'info', 'exclude')
+    // A received repository can have a link to any file of the user there.
+    if (leadsOutside(commonDir, path)) return
+    await mkdir(dirname(path), { recursive: true })
     const text = await readFile(path, 'utf8').catch((error: unknown) => {
       if (isMissing(error)) return ''
       throw error

@@ -355,6 +355,12 @@ test('an excluded file of local state blocks no pull and no branch switch that b
   repo.write({ [path]: 'local' })
   repo.git('merge', '-q', '--ff-only', 'side')
   expect(read(repo, path)).toBe('committed')
+
+  const exclude = join(repo.root, '.git/info/exclude')
+  renameSync(exclude, `${exclude}.old`)
+  symlinkSync(join(repo.root, 'a'), exclude)
+  await excludeFromGit(repo.root, file)
+  expect(read(repo, 'a')).toBe('')
 })
 
 test('a switch runs the filters of the user, but none that only the repository names', async () => {
