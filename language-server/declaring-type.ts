@@ -74,11 +74,14 @@ export function createDeclaringType(
   isOfForm = false,
 ): DeclaringType {
   const { headerOf, withAncestors } = createHierarchy(workspace)
-  const isWanted = ({ type }: { type: string }) => (type === 'AxForm') === isOfForm
+  const headers = declaring.flatMap((type) => headerOf(type) ?? [])
+  const isForm = isOfForm || headers.some(({ form }) => form)
+  /** A form's method can be declared in an extension class, too. */
+  const isWanted = ({ type }: { type: string }) =>
+    type === 'AxForm' ? isForm : !isForm || (type === 'AxClass' && !isOfForm)
   const declarationsIn = (type: string) =>
     method === null ? [] : methodsOf(workspace, type, method).filter(isWanted)
   const methods = declaring.flatMap(declarationsIn)
-  const headers = declaring.flatMap((type) => headerOf(type) ?? [])
   const extendedByHeader = headers.flatMap(({ extended, form }) => extended ?? form ?? [])
   const extendedByMethods =
     extendedByHeader.length === 0 ? methods.flatMap((method) => extendedByMethod(method) ?? []) : []
@@ -92,7 +95,6 @@ export function createDeclaringType(
           .map(({ type }) => type),
   )
   const isRecord = RECORD_TYPES.some((type) => kinds.has(type))
-  const isForm = isOfForm || headers.some(({ form }) => form)
   const isStatic = methods.some(({ modifiers }) => /\bstatic\b/i.test(modifiers))
   const own = keysOf(isForm ? [...declaring, ...headers.flatMap(({ form }) => form ?? [])] : ownTypes)
   const derivedTables = isRecord ? ownTypes.flatMap((name) => tableAndDerived(workspace.index, name)) : []

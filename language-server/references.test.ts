@@ -20,10 +20,11 @@ async function search(files: Record<string, string>, method: string, declaration
   const { workspace, indexed } = openWorkspace(tempFolder(Object.fromEntries(texts)), new Map())
   onTestFinished(workspace.close)
   await indexed
-  const [, form, declaredIn, name] = /^(form )?(\w+)\.(\w+)$/.exec(method)!
+  const [, form, declaredIn, owner, name] = /^(form )?(\w+)(?: of (\w+))?\.(\w+)$/.exec(method)!
+  const isOfForm = form !== undefined
   const near = pathToFileURL(join(workspace.root, 'Fleet/Fleet/New.xml')).href
   const { locations } = runSync(
-    findMethodReferences(workspace, name!, { declaredIn, near, isOfForm: form !== undefined }, declarations),
+    findMethodReferences(workspace, name!, { declaredIn, owner, near, isOfForm }, declarations),
   )
   return Object.fromEntries(
     Object.keys(files).map((path, at) => {
@@ -195,6 +196,23 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
       },
     ]
   }),
+  [
+    'a method that an extension class wraps, and not to the table with the name of the form',
+    'CarForm_Extension of Car.park',
+    {
+      'AxTable/Car': axTable('Car', '', 'void park() { }'),
+      'AxForm/Car': axForm('Car', 'Car', 'void run() { element.«park»(); }', 'void park() { }').replace(
+        'void park',
+        'void «park»',
+      ),
+      'AxClass/CarForm_Extension': axClass(
+        'CarForm_Extension',
+        '[ExtensionOf(formStr(Car))] final class CarForm_Extension { }',
+        'void park() { next «park»(); }',
+      ).replace('void park', 'void «park»'),
+    },
+    'all',
+  ],
   [
     'a static method, on its own type',
     'Car.find',
