@@ -74,6 +74,7 @@ import { startXppTestsService } from './xpp-tests/start'
  */
 export async function boot(desktop: DesktopShell): Promise<void> {
   const host = createHostContext(desktop)
+  const openedSettings = host.settings.load()
   const { shell } = host
   startErrorLogging(host)
   const splash = createSplash(shell)
@@ -100,7 +101,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) notices.push(settingsDamage)
   startAosService(host)
-  const applyRootSettings = followSettings(host)
+  const applyRootSettings = followSettings(host, openedSettings)
   startEnvironmentService(host, applyRootSettings)
   startMetadataConfigService(host, applyRootSettings)
 

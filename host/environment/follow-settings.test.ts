@@ -34,6 +34,16 @@ test('a changed setting switches the root once, also when the environment picker
   expect(switches.slice(1)).toEqual([{ root: '/a', configId: null }])
 })
 
+test('settings that could not be read when the environment was opened are applied later', async () => {
+  const { settings, switches, ...host } = rootSwitchHost({
+    environmentProfiles: [profile('a')],
+    activeEnvironmentProfile: 'a',
+  })
+  followSettings({ settings, ...host }, {})
+  settings.update((all) => Object.assign(all, { other: 1 }))
+  await expect.poll(() => switches).toEqual([{ root: '/a', configId: null }])
+})
+
 test('an unknown profile switches nothing', async () => {
   const { settings, switches, setActive } = start()
   const changed = new Promise<void>((resolve) => settings.onChanged(resolve))

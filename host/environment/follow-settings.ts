@@ -15,15 +15,21 @@ export type ApplyRootSettings = () => Promise<{ root: string; unavailableReason:
 /** A change of one of these settings opens another environment or metadata root, wherever it is made. */
 const ROOT_KEYS = [environmentProfiles.activeKey, metadataConfigs.activeKey, 'aotRoot']
 
-/** Keeps the open context up to date with the settings, also when they are edited by hand. */
-export function followSettings({
-  settings,
-  status,
-  rootSwitch,
-  openContext,
-}: Pick<HostContext, 'settings' | 'status' | 'rootSwitch' | 'openContext'>): ApplyRootSettings {
+/**
+ * Keeps the open context up to date with the settings, also when they are edited by hand. `opened` are the settings with
+ * which the context was opened: others than now if their file was locked then.
+ */
+export function followSettings(
+  {
+    settings,
+    status,
+    rootSwitch,
+    openContext,
+  }: Pick<HostContext, 'settings' | 'status' | 'rootSwitch' | 'openContext'>,
+  opened = settings.load(),
+): ApplyRootSettings {
   const readKeys = (stored = settings.load()) => ROOT_KEYS.map((key) => stored[key])
-  let applied = readKeys()
+  let applied = readKeys(opened)
 
   async function apply() {
     const keys = readKeys()
