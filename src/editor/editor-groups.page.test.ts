@@ -144,6 +144,7 @@ test('tabs are dragged within their group and to the other one', async () => {
   await drag(tab('ann'), tab('cid'), 0.8)
   await expect.poll(shown).toEqual(['bob CID ann | // cid'])
   await page.evaluate(() => groups.splitRight())
+  await pause(page)
   await drag(tab('bob'), tab('cid', 2), 0.2)
   await expect.poll(shown).toEqual(['CID ann | // cid', 'BOB cid | // bob'])
   await drag(tab('cid'), tab('bob', 2), 0.2)
