@@ -314,7 +314,8 @@ test('renames and loads a session, recalls its prompts, and keeps commands from 
 test('an attachment follows the open metadata folder, and is sent as text outside of it', async () => {
   const uri = 'file:///a/Fleet/Fleet/AxClass/Car.xml'
   await page.evaluate((uri) => workbench.editorGroups.openInActiveGroup(uri, 'Car.xml', 'a\nb', 'xml'), uri)
-  await page.click('.chat-attach-btn')
+  // A toast of an earlier test can still cover the button.
+  await page.$eval('.chat-attach-btn', (button) => (button as HTMLElement).click())
   await expect.poll(() => texts('#chat-status-line')).toEqual(['attached Car.xml · whole file (snapshot)'])
   const openFolder = async (root: string, relPath: string | null) => {
     await host.answer('git.metadataPath', relPath)
