@@ -2,7 +2,7 @@ import './approval-dock.css'
 import type { ChatApprovalRequest } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
-import { isCharacter } from '../dom/typing'
+import { isCharacter } from '../dom/is-character'
 import { toolButton } from '../widgets/buttons'
 
 const OUTCOME_TEXTS = {

@@ -1,4 +1,5 @@
 import { isFocusClaim } from './focus-claim'
+import { isCharacter } from './is-character'
 
 /** Presses that follow each other faster belong together: no one has read what has appeared in between. */
 const SERIES_PAUSE_MS = 500
@@ -70,16 +71,15 @@ export function guardPresses(closedRoot?: ShadowRoot): void {
     const { key, repeat } = event
     if (!event.isTrusted || event.isComposing || MODIFIERS.includes(key)) return
     ignoredKey = undefined
-    const isChord = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph')
-    const isCharacter = key.length === 1 && !isChord
+    const isTyped = isCharacter(event)
     // With any other key the user goes on to something else.
-    if (!isCharacter && key !== 'Enter') return void (keys = clicks = undefined)
+    if (!isTyped && key !== 'Enter') return void (keys = clicks = undefined)
 
     const hit = findHit(event)
     const isText = hit.element.matches(TEXT)
     const at = performance.now()
     const series = repeat || isQuick(event, keys) ? keys : undefined
-    if (isCharacter && isText && series?.pressed !== key) return void (keys = { first: hit, at })
+    if (isTyped && isText && series?.pressed !== key) return void (keys = { first: hit, at })
     if (key !== 'Enter' && key !== ' ') {
       // In a list, letters select a row. Elsewhere they are the rest of a text that was begun in another place.
       keys = hit.element.matches(LIST) ? undefined : { first: series?.first ?? hit, at }
