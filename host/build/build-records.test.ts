@@ -1,4 +1,5 @@
 import {
+  lutimesSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -55,6 +56,12 @@ function setUp() {
     outdated: (fields: Partial<PackagePart> = {}) =>
       createBuildRecords(recordFolder).findOutdated(part(fields)),
   }
+}
+
+function linkFolder(target: string, path: string, time: number) {
+  removePathSync(path)
+  symlinkSync(target, path, 'junction')
+  lutimesSync(path, time, time)
 }
 
 const staleBecauseOf = (...paths: string[]) =>
@@ -167,9 +174,9 @@ test('linked package and model folders count, deeper links do not', async () => 
   const repository = tempFolder({ 'Model/AxClass/Linked.xml': '', 'Types/Deeper.xml': '' })
   symlinkSync(join(repository, 'Model'), join(root, 'Fleet/Linked'), 'junction')
   symlinkSync(join(repository, 'Types'), join(root, 'Fleet/Fleet/AxView'), 'junction')
-  await compile(2000)
   renameSync(join(root, 'Fleet'), join(repository, 'Fleet'))
   symlinkSync(join(repository, 'Fleet'), join(root, 'Fleet'), 'junction')
+  await compile(2000)
   expect(await outdated()).toBeNull()
   write('Fleet/Linked/AxClass/Linked.xml', 3000)
   write('Fleet/Fleet/AxView/Deeper.xml', 3000)
@@ -214,7 +221,7 @@ describe('with sources outside the package store', () => {
     ['only the output', () => {}],
     [
       'a link to the model',
-      (store, sources) => symlinkSync(join(sources, 'Fleet/Fleet'), join(store, 'Fleet/Fleet'), 'junction'),
+      (store, sources) => linkFolder(join(sources, 'Fleet/Fleet'), join(store, 'Fleet/Fleet'), 500),
     ],
   ])("after another program's build into a store that has %s, times decide", async (_name, link) => {
     const { store, b, outdated } = setUpStore()
@@ -237,10 +244,7 @@ test('after a build by another program, sources that are linked to another place
   const { root, write, compile, outdated } = setUp()
   const [a, b] = ['A', 'B'].map((owner) => join(tempFolder({ 'Fleet/AxClass/Run.xml': owner }), 'Fleet'))
   for (const folder of [a!, b!]) utimesSync(join(folder, 'AxClass/Run.xml'), 500, 500)
-  const link = (folder: string) => {
-    removePathSync(join(root, 'Fleet/Fleet'))
-    symlinkSync(folder, join(root, 'Fleet/Fleet'), 'junction')
-  }
+  const link = (folder: string, time = 500) => linkFolder(folder, join(root, 'Fleet/Fleet'), time)
   link(a!)
   await compile(2000)
   write(ASSEMBLY, 3000)
@@ -250,6 +254,35 @@ test('after a build by another program, sources that are linked to another place
   expect(await outdated()).toContain(`compiled from ${dirname(realpathSync(a!))}`)
   await compile(4000)
   write(ASSEMBLY, 5000)
+  expect(await outdated()).toBeNull()
+  link(a!, 5500)
+  write(ASSEMBLY, 6000)
+  link(b!, 6500)
+  expect(await outdated()).toContain('compiled before its model Fleet was linked')
+})
+
+test('a package that is linked as a whole keeps the record of its own output', async () => {
+  const { root, compile, outdated } = setUp()
+  const [a, b] = ['A', 'B'].map((owner) => {
+    const folder = join(tempFolder({ 'Fleet/Fleet/AxClass/Run.xml': owner }), 'Fleet')
+    utimesSync(join(folder, 'Fleet/AxClass/Run.xml'), 500, 500)
+    return folder
+  })
+  for (const [index, folder] of [a!, b!].entries()) {
+    linkFolder(folder, join(root, 'Fleet'), 500)
+    await compile(2000 + index)
+  }
+  linkFolder(a!, join(root, 'Fleet'), 3000)
+  expect(await outdated()).toBeNull()
+})
+
+test('a package that only another program has built is outdated once it is linked to another place', async () => {
+  const { root, outdated, compile } = setUp()
+  const customer = tempFolder({ 'Fleet/AxClass/Run.xml': 'B' })
+  utimesSync(join(customer, 'Fleet/AxClass/Run.xml'), 500, 500)
+  linkFolder(join(customer, 'Fleet'), join(root, 'Fleet/Fleet'), 1500)
+  expect(await outdated()).toContain('compiled before its model Fleet was linked')
+  expect((await compile(2000)).allowsIncremental).toBe(false)
   expect(await outdated()).toBeNull()
 })
 

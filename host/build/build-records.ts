@@ -12,9 +12,11 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
+import { resolveLinks } from '../disk/inside'
 import { replaceFile } from '../disk/replace-file'
 import { createDeletedSources, type DeletedSources } from './deleted-sources'
 import {
+  findModelsLinkedSince,
   findMovedModels,
   findOtherModels,
   hasSources,
@@ -103,7 +105,8 @@ interface LoadedRecord {
   record: BuildRecord | null
   /** The record that no longer holds, because another program has built the package since. */
   former?: BuildRecord | null
-  otherFolder?: string
+  /** Set if the output is that of other sources: what shows it. */
+  otherOrigin?: string
 }
 
 const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: SourceFilter }> = {
@@ -160,13 +163,17 @@ export function listSome(paths: string[]): string {
  */
 export function createBuildRecords(folder: string): BuildRecords & { noteDeleted: DeletedSources['note'] } {
   const deletedSources = createDeletedSources(join(folder, 'deleted.json'))
-  const pathOf = (outputFolder: string) =>
-    join(folder, `${createHash('sha1').update(outputFolder.toLowerCase()).digest('hex').slice(0, 16)}.txt`)
+  /** A package that is linked as a whole has its output behind the link, where each customer's has its own record. */
+  async function pathOf(outputFolder: string) {
+    const realFolder = await resolveLinks(outputFolder).catch(() => outputFolder)
+    const hash = createHash('sha1').update(realFolder.toLowerCase()).digest('hex')
+    return join(folder, `${hash.slice(0, 16)}.txt`)
+  }
 
   /** Returns no record if another program has built the package since. */
   async function readValidRecord(outputFolder: string): Promise<LoadedRecord> {
     const outputTime = await newestOutput(outputFolder)
-    const path = pathOf(outputFolder)
+    const path = await pathOf(outputFolder)
     const stored = await readRecord(path)
     const isValid =
       stored?.outputTime === NO_END
@@ -176,8 +183,8 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
   }
 
   /**
-   * Returns no record if another program has built the package since. With `otherFolder`, the output is that of a package
-   * of the same name in another metadata root.
+   * Returns no record if another program has built the package since. With `otherOrigin`, the output is that of a package
+   * of the same name in another place.
    */
   async function load({ folders, module, part = 'code' }: PackagePart): Promise<LoadedRecord> {
     const { output, filter } = PARTS[part]
@@ -189,13 +196,14 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     function compiledElsewhere(
       { sources: compiled, ...fields }: BuildRecord,
       otherModels: Set<string>,
-      otherFolder: string,
+      otherOrigin: string,
     ): LoadedRecord {
       const sources: SourceTimes = new Map()
       for (const [path, time] of compiled)
         sources.set(path, otherModels.has(path.slice(0, path.indexOf('/'))) ? OTHER_FOLDER : time)
-      return { outputTime, record: { ...fields, sources, needsFullCompile: true }, otherFolder }
+      return { outputTime, record: { ...fields, sources, needsFullCompile: true }, otherOrigin }
     }
+    const compiledFrom = (folder: string) => `compiled from ${folder}, not from ${packageFolder}`
 
     // Nobody knows which sources the other program has compiled. When the package has been linked to another place
     // since, an unneeded build is better than the code of another customer.
@@ -203,7 +211,21 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     if (former && formerFolder && outputTime) {
       const movedModels = findMovedModels(models, former.models)
       if (movedModels.size > 0)
-        return compiledElsewhere({ ...former, problem: undefined }, movedModels, dirname(formerFolder))
+        return compiledElsewhere(
+          { ...former, problem: undefined },
+          movedModels,
+          compiledFrom(dirname(formerFolder)),
+        )
+    }
+    // Without a known build, too: the links can have been switched back, or another program has always built it.
+    if (!record && outputTime) {
+      const linked = await findModelsLinkedSince(join(folders.compiled, module), outputTime)
+      const [model] = linked
+      if (model) {
+        const sources = notNewerThan(outputTime, await readSourceTimes(packageFolder, filter))
+        const origin = `compiled before its model ${model} was linked to the present folder`
+        return compiledElsewhere({ root: folders.compiled, models, outputTime, sources }, linked, origin)
+      }
     }
     // Other programs compile the sources that are in the package store.
     const root = record?.root ?? folders.compiled
@@ -211,12 +233,12 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     if (compiledFolder === packageFolder) return { outputTime, record }
     const otherModels = findOtherModels(models, await readModelFolders(compiledFolder))
     if (otherModels.size === 0) return { outputTime, record }
-    if (record) return compiledElsewhere(record, otherModels, compiledFolder)
+    if (record) return compiledElsewhere(record, otherModels, compiledFrom(compiledFolder))
     // The store can hold just the output, and the metadata root a package that came compiled.
     if (!outputTime || !(await hasSources(compiledFolder)) || !(await hasSources(packageFolder)))
       return { outputTime, record }
     const sources = notNewerThan(outputTime, await readSourceTimes(compiledFolder, filter))
-    return compiledElsewhere({ root, models, outputTime, sources }, otherModels, compiledFolder)
+    return compiledElsewhere({ root, models, outputTime, sources }, otherModels, compiledFrom(compiledFolder))
   }
 
   /** Returns what another program's build has compiled, with the sources that were deleted since. */
@@ -233,7 +255,7 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     if (part === 'code' && !existsSync(outputFolder)) {
       return `model ${module}: no model-level bin at ${outputFolder} — build the model first (payload must come from the model-level bin, never <Model>/<Module>/bin)`
     }
-    const { record, outputTime, otherFolder } = await load({ folders, module, part })
+    const { record, outputTime, otherOrigin } = await load({ folders, module, part })
     if (part === 'code' && outputTime === 0)
       return `model ${module}: bin folder ${outputFolder} is empty — build the model first`
     const selected = elements ? elementFilter(elements) : filter
@@ -252,9 +274,9 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     if (outdated.length === 0) return null
     if (outputTime === 0 && !record)
       return `model ${module}: its ${part} have never been compiled (${listSome(outdated)}); ${remedy}`
-    const reason = otherFolder
-      ? `compiled from ${otherFolder}, not from ${packageFolder}`
-      : `${outdated.length} source file(s) changed since they were compiled (${listSome(outdated)})`
+    const reason =
+      otherOrigin ??
+      `${outdated.length} source file(s) changed since they were compiled (${listSome(outdated)})`
     const subject = part === 'code' ? 'bin payload' : `compiled ${part}`
     return `model ${module}: ${subject} at ${outputFolder} ${part === 'code' ? 'is' : 'are'} stale — ${reason}; ${remedy}`
   }
@@ -265,7 +287,7 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     const root = resolve(folders.sources)
     const packageFolder = join(root, module)
     const outputFolder = join(folders.compiled, module, output)
-    const path = pathOf(outputFolder)
+    const path = await pathOf(outputFolder)
     const { record, outputTime } = await load({ folders, module, part })
     // Read before the compile: a file that is saved while it runs counts as not compiled.
     const selected = elements ? elementFilter(elements) : filter

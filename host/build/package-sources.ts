@@ -1,5 +1,5 @@
 import { stat as statWithCallback } from 'node:fs'
-import { realpath, stat } from 'node:fs/promises'
+import { lstat, realpath, stat } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { type FolderEntry, listFolder } from '@tarn-forge/metadata-index/list-folder'
@@ -48,18 +48,31 @@ export function findMovedModels(models: ModelFolders, former: ModelFolders): Set
 /** Returns no models for a package that doesn't exist. */
 export async function readModelFolders(packageFolder: string): Promise<ModelFolders> {
   const folders = new Map<string, string>()
-  const entries = await listFolder(packageFolder).catch((error: unknown) => {
-    if (isMissing(error)) return []
-    throw error
-  })
-  for (const entry of entries) {
-    const { name } = entry
-    if (entry.isFile() || !isModelFolder(name)) continue
+  for (const { name } of await listModels(packageFolder)) {
     const path = join(packageFolder, name)
     // Some Windows drives can't resolve links, and have none.
     folders.set(name, await realpath(path).catch(() => path))
   }
   return folders
+}
+
+/** Returns the models that were linked to their present place after the given time. */
+export async function findModelsLinkedSince(packageFolder: string, time: number): Promise<Set<string>> {
+  const linked = new Set<string>()
+  for (const entry of await listModels(packageFolder)) {
+    // The time of the link itself, which changes in its folder don't renew.
+    if (entry.isSymbolicLink() && (await lstat(join(packageFolder, entry.name))).mtimeMs > time)
+      linked.add(entry.name)
+  }
+  return linked
+}
+
+async function listModels(packageFolder: string): Promise<FolderEntry[]> {
+  const entries = await listFolder(packageFolder).catch((error: unknown) => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  return entries.filter((entry) => !entry.isFile() && isModelFolder(entry.name))
 }
 
 export function isModelFolder(name: string): boolean {
