@@ -16,8 +16,8 @@ import { dispatch } from '../dom/page-events'
 import { showToast } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
 import { createChecklist } from '../widgets/checklist'
+import type { Dialog } from '../widgets/dialog-frame'
 import { createSelectField, createTextField, fieldColumns } from '../widgets/fields'
-import type { Dialog } from '../widgets/modal-dialog'
 import { ipcFailure, openModelDialog, requestModelList } from './model-dialog'
 import {
   CUSTOMIZATION_OPTIONS,

@@ -2,8 +2,9 @@ import { messageOf, type Refusal, refuse } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
+import type { Dialog } from '../widgets/dialog-frame'
 import { createSelectField, setOptions } from '../widgets/fields'
-import { type Dialog, type DialogOptions, openModalDialog } from '../widgets/modal-dialog'
+import { type DialogOptions, openModalDialog } from '../widgets/modal-dialog'
 import { findStartingModel } from './starting-model'
 
 /** Opens the frame of Create, Update and Delete Model. They share one overlay, so each replaces the other. */

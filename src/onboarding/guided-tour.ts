@@ -3,7 +3,7 @@ import { createCleanup } from '@tarn-forge/common/cleanup'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { formButton } from '../widgets/buttons'
-import { isDialogOpen } from '../widgets/modal-dialog'
+import { isDialogOpen } from '../widgets/dialog-frame'
 import { type TourStep, tourSteps } from './tour-steps'
 
 export interface TourHandle {

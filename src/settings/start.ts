@@ -5,7 +5,8 @@ import { menuKey } from '../commands/menu-rows'
 import { claimForDialog } from '../dom/focus-claim'
 import { pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
-import { type Dialog, openModalDialog } from '../widgets/modal-dialog'
+import type { Dialog } from '../widgets/dialog-frame'
+import { openModalDialog } from '../widgets/modal-dialog'
 import type { Workbench } from '../workbench/workbench'
 
 /** Adds the settings dialog to the menu and the activity bar, and reports a settings file that can't be read. */

@@ -2,10 +2,10 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
 import { messageText } from '../dom/shown-text'
 import { type ButtonProps, formButton } from './buttons'
+import { type FrameOptions, openDialogFrame } from './dialog-frame'
 import { type InputProps, textInput } from './fields'
-import { type DialogOptions, openModalDialog } from './modal-dialog'
 
-interface QuestionOptions extends Pick<DialogOptions, 'id' | 'title' | 'ids' | 'classes' | 'signal'> {
+interface QuestionOptions extends Pick<FrameOptions, 'id' | 'title' | 'ids' | 'classes' | 'signal'> {
   /** The label defaults to "OK". */
   okButton?: ButtonProps & { label?: string }
   /** The label defaults to "Cancel". */
@@ -76,7 +76,7 @@ function ask(
       primary: true,
       onclick: () => void accept().catch(reportUnexpected),
     })
-    const dialog = openModalDialog({
+    const dialog = openDialogFrame({
       ...options,
       content,
       buttons: [okButton, formButton(cancelLabel, { ...cancelProps, onclick: () => dialog.requestClose() })],

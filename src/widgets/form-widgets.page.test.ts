@@ -3,6 +3,7 @@ import { openPageWith } from '../testing/open-page-with'
 import { pause } from '../testing/pause'
 import type * as buttons from './buttons'
 import type * as checklist from './checklist'
+import type { Dialog } from './dialog-frame'
 import type * as editableRows from './editable-rows'
 import type * as fields from './fields'
 import type * as modalDialog from './modal-dialog'
@@ -15,7 +16,7 @@ declare const { createTextField, textInput }: typeof fields
 declare const { openModalDialog }: typeof modalDialog
 declare const { addSuggestions }: typeof suggestionField
 declare global {
-  var form: modalDialog.Dialog | undefined
+  var form: Dialog | undefined
   var showForm: (content: HTMLElement) => void
   var submitCount: number
   var models: checklist.Checklist

@@ -3,10 +3,11 @@ import type * as focusClaim from '../dom/focus-claim'
 import { openPageWith } from '../testing/open-page-with'
 import { pause } from '../testing/pause'
 import type * as buttons from './buttons'
+import type { Dialog } from './dialog-frame'
 import type * as prompts from './dialog-prompts'
 import type * as fields from './fields'
 import type * as modalDialog from './modal-dialog'
-import type { Dialog, DialogOptions } from './modal-dialog'
+import type { DialogOptions } from './modal-dialog'
 
 declare const { openModalDialog }: typeof modalDialog
 declare const { claimForDialog }: typeof focusClaim
