@@ -74,11 +74,20 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
     )
     const newVersion = model.getAlternativeVersionId()
     for (const [group, view] of after) group.setView(model, view)
+    let isUndone = false
     // Undo and Redo restore only the cursor of the focused editor.
-    model.onDidChangeContent(({ changes, isUndoing, isRedoing }) => {
+    const listener = model.onDidChangeContent(({ changes, isUndoing, isRedoing }) => {
       const version = model.getAlternativeVersionId()
-      if (isUndoing && version === oldVersion) restoreViews(model, before, changes)
-      if (isRedoing && version === newVersion) restoreViews(model, after, changes)
+      if (isUndoing && version === oldVersion) {
+        isUndone = true
+        restoreViews(model, before, changes)
+      } else if (isRedoing && version === newVersion) {
+        isUndone = false
+        restoreViews(model, after, changes)
+      } else if (isUndone && !isUndoing && !isRedoing) {
+        // After another edit, the undone move can't be redone.
+        listener.dispose()
+      }
     })
   }
 }
