@@ -15,7 +15,7 @@ type Members<N extends Namespace> = Omit<TarnForgeBridge[N], keyof ContextBridge
 
 /**
  * The page's only access to the host. Requests that change something in the open environment or folder are not among its
- * members but in `bridge.asShown()`, so that each of them belongs to what the user saw.
+ * members but in `bridge.currentContext()`, so that each of them belongs to what the user saw.
  */
 export const bridge: Omit<TarnForgeBridge, Namespace> & { readonly [N in Namespace]: Members<N> } =
   window.tarnForge

@@ -155,7 +155,7 @@ export type TarnForgeBridge = {
    * list, menu or dialog appears in which the user chooses, and use the result for that choice: the host refuses it if
    * another environment or folder has been opened since.
    */
-  readonly asShown: () => ContextBridge
+  readonly currentContext: () => ContextBridge
   /** Sends the chosen title-bar menu item to the host. */
   readonly menuRelay: (channel: string, ...args: unknown[]) => void
   readonly onMenuCommand: (listener: (channel: string, args: unknown[]) => void) => () => void

@@ -18,7 +18,7 @@ import { type BuildLocation, renderBuildProblems } from './build-problems'
 /** The OUTPUT tab. Builds, deploys, database syncs and packages write to it. */
 export interface BuildDrawer {
   /** Starts a build with an empty output, and resolves when it has ended or was refused. */
-  runBuild(request: BuildRequest, shown: ContextBridge): Promise<void>
+  runBuild(request: BuildRequest, context: ContextBridge): Promise<void>
   showBuildDrawer(): void
   /** Appends the line and a line break, without showing the drawer. */
   appendBuildOutput(line: string): void

@@ -66,10 +66,10 @@ let lastRequest: BuildRequest | undefined
  * when the dialog is shown.
  */
 export async function openBuildModelsDialog(
-  onBuild: (request: BuildRequest, shown: ContextBridge) => void,
+  onBuild: (request: BuildRequest, context: ContextBridge) => void,
   createdPackage?: string,
 ): Promise<void> {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const models = await createPackageChecklist(await listBuildModelNames(), {
     id: 'build-model-list',
     rowClass: 'build-model-row',
@@ -114,6 +114,6 @@ export async function openBuildModelsDialog(
     for (const { key, control } of optionFields) if (key && control.checked) options[key] = true
     dialog.close()
     lastRequest = { modules: models.checkedValues(), options }
-    onBuild(lastRequest, shown)
+    onBuild(lastRequest, context)
   }
 }

@@ -17,9 +17,9 @@ export function startBuild({ buildDrawer, menus }: Workbench): void {
 
   async function chooseAndBuild() {
     const { openBuildModelsDialog } = await import('./build-models-dialog')
-    await openBuildModelsDialog((request, shown) => {
+    await openBuildModelsDialog((request, context) => {
       createdPackage = undefined
-      buildDrawer.runBuild(request, shown).catch(reportUnexpected)
+      buildDrawer.runBuild(request, context).catch(reportUnexpected)
     }, createdPackage)
   }
 }

@@ -108,7 +108,7 @@ function createArtifactButton(content: string, list: MessageList) {
     async onclick() {
       button.disabled = true
       const result = await bridge
-        .asShown()
+        .currentContext()
         .projects.writeArtifact({ content })
         .catch((error) => refuse(messageOf(error)))
       if (result.ok) {

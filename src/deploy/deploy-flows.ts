@@ -16,7 +16,7 @@ const LOG_DOWNLOAD_UNAVAILABLE =
   "auto-download server logs on failure is enabled, but server-log retrieval is unavailable — use the correlation IDs above with the environment's Operation history."
 
 export async function runDeploy(drawer: BuildDrawer, openFile: string): Promise<void> {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const [model, target] = await Promise.all([resolveTargetPackage(openFile), resolveDeployTarget()])
   if (model === null) return
   if (!model) {
@@ -29,7 +29,7 @@ export async function runDeploy(drawer: BuildDrawer, openFile: string): Promise<
 
   function start(options?: DeployOptions) {
     announce(drawer, `deploy pipeline started for ${model}...`)
-    void reportResult(drawer, 'deploy', deploy(shown, model!, options))
+    void reportResult(drawer, 'deploy', deploy(context, model!, options))
   }
   if (!target.profile) return confirmOneBoxDeploy(model, target, start)
   const history = await bridge.deploy.lastDeploy({ model }).catch(() => null)
@@ -37,7 +37,7 @@ export async function runDeploy(drawer: BuildDrawer, openFile: string): Promise<
 }
 
 export async function runDatabaseSync(drawer: BuildDrawer, openFile: string): Promise<void> {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   // The database can be synchronized without a package of one's own.
   const [model, target] = await Promise.all([
     resolveTargetPackage(openFile, { mayBeForeign: true }),
@@ -48,7 +48,7 @@ export async function runDatabaseSync(drawer: BuildDrawer, openFile: string): Pr
 
   confirmSync(model, target, () => {
     announce(drawer, `starting database sync for ${model}...`)
-    void reportResult(drawer, 'database sync', sync(shown, model))
+    void reportResult(drawer, 'database sync', sync(context, model))
   })
 }
 
@@ -75,8 +75,8 @@ export async function appendUdeOperationLog(drawer: BuildDrawer): Promise<void> 
 }
 
 /** Returns the lines that report the result. Only a UDE deploy has options. */
-async function deploy(shown: ContextBridge, model: string, options?: DeployOptions): Promise<string[]> {
-  const reply = await (options ? shown.deploy.run(model, options) : shown.deploy.run(model))
+async function deploy(context: ContextBridge, model: string, options?: DeployOptions): Promise<string[]> {
+  const reply = await (options ? context.deploy.run(model, options) : context.deploy.run(model))
   if ('unavailable' in reply) return [`deploy unavailable: ${reply.error}`, `fallback: ${reply.fallback}`]
   if (reply.stage === 'done') return [`deploy of ${model} finished.`]
   const line = `deploy ${reply.stage}: ${reply.error ?? ''}`
@@ -84,8 +84,8 @@ async function deploy(shown: ContextBridge, model: string, options?: DeployOptio
   return expectsServerLogs ? [line, LOG_DOWNLOAD_UNAVAILABLE] : [line]
 }
 
-async function sync(shown: ContextBridge, model: string): Promise<string[]> {
-  const { stage, error } = await shown.deploy.sync(model)
+async function sync(context: ContextBridge, model: string): Promise<string[]> {
+  const { stage, error } = await context.deploy.sync(model)
   return [stage === 'done' ? 'database sync done.' : `database sync ${stage}: ${error ?? ''}`]
 }
 

@@ -82,7 +82,7 @@ export function createPanelSession(
   knownRefusals: readonly RefusedValue[] = [],
 ): DesignerPanelSession {
   const { sessionId, relPath, kind, name } = opened
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   let snapshot: DesignerSnapshot = opened
   const runInOrder = createTaskQueue()
   let pending = 0
@@ -147,7 +147,7 @@ export function createPanelSession(
   async function command(intent: DesignerIntent): Promise<Outcome> {
     const newNodeIds = trackNewNodes()
     const request = runWithReferences(
-      shown,
+      context,
       () => bridge.designer.command({ sessionId, intent }).catch(asRefusal),
       (result) => ('missingReference' in result ? result.missingReference : undefined),
     )

@@ -43,8 +43,8 @@ export interface PageEvents {
   'xpp:model-references': { model?: string }
   'xpp:model-deps': { model?: string }
   'xpp:model-delete': { model?: string }
-  /** `shown` is the context that `prefill` comes from, if not the present one. */
-  'xpp:new-object': { kind: string; wizardId?: string; prefill?: WizardPrefill; shown?: ContextBridge }
+  /** `context` is the one that `prefill` comes from, if not the present one. */
+  'xpp:new-object': { kind: string; wizardId?: string; prefill?: WizardPrefill; context?: ContextBridge }
   'xpp:project-chat-load': { id: string }
   'xpp:project-chat-new': { relPath: string; name: string }
   'xpp:project-new': undefined

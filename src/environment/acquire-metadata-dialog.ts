@@ -9,7 +9,7 @@ import { openModalDialog } from '../widgets/modal-dialog'
 
 /** Has the host download the active UDE profile's metadata. Closing the dialog cancels the download. */
 export function openAcquireMetadataDialog(onAcquired: () => void): void {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const source = createTextField('Source URL', {
     id: 'env-acquire-source',
     placeholder: 'https://… metadata zip URL for this environment',
@@ -38,7 +38,7 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
     dataset.phase = 'running'
     isRunning = true
     const result = await dialog.whileBusy(runButton, 'downloading + extracting metadata zip…', () =>
-      shown.env.acquireMetadata(url).catch(failedWith),
+      context.env.acquireMetadata(url).catch(failedWith),
     )
     isRunning = false
     if (!result.ok) {

@@ -75,7 +75,7 @@ export function createElementMenus(open: (relPath: string) => void) {
     async showElementMenu(element: IndexElementRow, x: number, y: number) {
       const { name, type, file_path } = element
       const isCurrent = latest.begin()
-      const shown = bridge.asShown()
+      const context = bridge.currentContext()
       // If a service fails, the menu still opens without that service's items.
       const [anchor, projects, webRows] = await Promise.all([
         bridge.activeModel.get().catch(() => null),
@@ -83,7 +83,7 @@ export function createElementMenus(open: (relPath: string) => void) {
         webClientRows(element),
       ])
       // The element may belong to an environment that has been left meanwhile.
-      if (!isCurrent() || bridge.asShown() !== shown) return
+      if (!isCurrent() || bridge.currentContext() !== context) return
       showExplorerMenu(x, y, [
         { label: `Open ${name}`, run: () => open(file_path) },
         ...(DESIGNER_TYPES.includes(type)
@@ -102,7 +102,7 @@ export function createElementMenus(open: (relPath: string) => void) {
           ),
         ),
         ...(anchor ? [createExtensionRow(element, anchor, projects?.active ?? null)] : []),
-        ...(projects ? addToProjectRows(shown, element, projects) : []),
+        ...(projects ? addToProjectRows(context, element, projects) : []),
         ...webRows,
       ])
     },

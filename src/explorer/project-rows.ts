@@ -51,7 +51,7 @@ export function createExtensionRow(
 }
 
 export function addToProjectRows(
-  shown: ContextBridge,
+  context: ContextBridge,
   element: IndexElementRow,
   state: ProjectsState,
 ): MenuRow[] {
@@ -69,10 +69,10 @@ export function addToProjectRows(
       const name = isActive(project) ? `${project.name} (active)` : project.name
       const folder = plainType(element.type)
       return [
-        { label: `Add to ${name}`, run: () => addElement(shown, element, project) },
+        { label: `Add to ${name}`, run: () => addElement(context, element, project) },
         {
           label: `Add to ${name} ▸ ${folder} folder`,
-          run: () => addElement(shown, element, project, folder),
+          run: () => addElement(context, element, project, folder),
         },
       ]
     })

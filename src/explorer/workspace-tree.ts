@@ -52,7 +52,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   function show() {
     if (root === null) return
     const folder = root
-    const shown = bridge.asShown()
+    const context = bridge.currentContext()
     tree.show(`folder ${folder}`, [
       {
         key: '',
@@ -64,7 +64,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
         children: () => listFolder(''),
         openMenu: (x, y) =>
           showExplorerMenu(x, y, [
-            ...newRows(shown, ''),
+            ...newRows(context, ''),
             SEPARATOR,
             revealRow(''),
             { label: 'Copy Path', run: () => copyText(folder) },
@@ -96,19 +96,19 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   }
 
   async function listFolder(folder: string): Promise<TreeNode[]> {
-    const shown = bridge.asShown()
+    const context = bridge.currentContext()
     const result = await fsops.list(folder)
     if (!result.ok) throw new Error(result.error ?? 'unavailable')
     const { entries } = result
-    const nodes = entries.slice(0, WORKSPACE_TREE_ENTRY_CAP).map((entry) => entryNode(shown, folder, entry))
+    const nodes = entries.slice(0, WORKSPACE_TREE_ENTRY_CAP).map((entry) => entryNode(context, folder, entry))
     const rest = entries.length - nodes.length
     return rest > 0 ? [...nodes, messageNode(`… ${rest} more`)] : nodes
   }
 
-  function entryNode(shown: ContextBridge, folder: string, { name, kind }: FsEntry): TreeNode {
+  function entryNode(context: ContextBridge, folder: string, { name, kind }: FsEntry): TreeNode {
     const relPath = joinPath(folder, name)
-    const rename = () => renameEntry(shown, folder, name)
-    const remove = () => void removeEntry(shown, relPath, kind)
+    const rename = () => renameEntry(context, folder, name)
+    const remove = () => void removeEntry(context, relPath, kind)
     const target = kind === 'dir' ? relPath : folder
     return {
       key: name,
@@ -120,7 +120,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
       keys: { F2: rename, Delete: remove },
       openMenu: (x, y) =>
         showExplorerMenu(x, y, [
-          ...newRows(shown, target),
+          ...newRows(context, target),
           SEPARATOR,
           { label: 'Rename', tooltip: 'F2', run: rename },
           { label: 'Delete', tooltip: 'Del', run: remove },

@@ -51,9 +51,9 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
 
 /** Ends with a toast: the test has passed, or the reason why not. */
 async function runTest(uri: string, request: { classes: string[]; method: string }) {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   if (await isOutsideMetadata(uri)) return showRunFailure('its file is outside the AOT root')
-  const result = await shown.tests.start(request)
+  const result = await context.tests.start(request)
   if (!result.ok) return showRunFailure(result.detail ?? result.reason)
   const { text, kind } = describeTestEnd(await bridge.tests.state(), request.method)
   showToast(text, kind)

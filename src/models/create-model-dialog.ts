@@ -37,7 +37,7 @@ const DEFAULT_REFERENCES_WARNING =
 
 /** Create Model: first the parameters, then the references. */
 export async function openCreateModelDialog(): Promise<void> {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const loadModelList = requestModelList()
   const parameters = createParametersStep()
   const references = createReferencesStep()
@@ -78,9 +78,9 @@ export async function openCreateModelDialog(): Promise<void> {
   async function create() {
     const request = { ...parameters.values(), references: references.checkedValues() }
     const result = await dialog.whileBusy(commit, 'creating…', () =>
-      shown.models.create(request).catch(ipcFailure('create failed')),
+      context.models.create(request).catch(ipcFailure('create failed')),
     )
-    if (result.ok) showModelCreated(dialog, request.name, result, shown)
+    if (result.ok) showModelCreated(dialog, request.name, result, context)
     else dialog.showFailure(result.reason)
   }
 }
@@ -191,7 +191,7 @@ function showModelCreated(
   dialog: Dialog,
   model: string,
   { descriptorPath, warning }: WrittenDescriptor,
-  shown: ContextBridge,
+  context: ContextBridge,
 ) {
   const closeAnd = (action: () => void) => () => {
     dialog.close()
@@ -200,7 +200,7 @@ function showModelCreated(
   // The wizards call the package folder "model", and the model's folder in it "module".
   const packageFolder = descriptorPath.split('/')[0] ?? model
   const folders = { model: packageFolder, module: model }
-  const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders, shown }
+  const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders, context }
   const summary = `${descriptorPath} + the ${model} source folder are on disk.`
   dialog.showPage({
     title: `Model "${model}" created`,

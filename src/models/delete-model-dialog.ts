@@ -10,7 +10,7 @@ const WARNING = 'The model folder is moved to the Recycle Bin; every element XML
 
 /** Delete Model. The host asks for confirmation before it deletes anything. */
 export async function openDeleteModelDialog(preselected: string): Promise<void> {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const picker = createCustomModelPicker(`${ID}-picker`, {
     isOffered: ({ microsoft }) => !microsoft,
     labelOf: ({ name, sharedFolder }) => (sharedFolder ? `${name} (shared folder)` : name),
@@ -43,7 +43,7 @@ export async function openDeleteModelDialog(preselected: string): Promise<void> 
     const [button, otherButton] = permanent ? [deletePermanently, commit] : [commit, deletePermanently]
     picker.control.disabled = otherButton.disabled = true
     const result: DeleteModelResult = await dialog.whileBusy(button, 'deleting…', () =>
-      shown.models.delete(name, permanent).catch(ipcFailure('delete failed')),
+      context.models.delete(name, permanent).catch(ipcFailure('delete failed')),
     )
     picker.control.disabled = otherButton.disabled = false
     if (result.ok) {

@@ -15,7 +15,7 @@ export async function openUpdateModelDialog(
   preselected: string,
   mode: 'parameters' | 'references',
 ): Promise<void> {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const picker = createCustomModelPicker(`${ID}-picker`, { isOffered: isOwnModel })
   const parameters = createParametersTab(refreshPreview)
   const references = createReferencesTab(refreshPreview)
@@ -96,7 +96,7 @@ export async function openUpdateModelDialog(
     const changes = referenceDiff(moduleReferences, references.references())
     isApplying = true
     const result = await dialog.whileBusy(apply, 'applying…', () =>
-      shown.models.update(name, patch, changes).catch(ipcFailure('update failed')),
+      context.models.update(name, patch, changes).catch(ipcFailure('update failed')),
     )
     isApplying = false
     if (!result.ok) {

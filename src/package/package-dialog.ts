@@ -18,7 +18,7 @@ let failedRequest: Omit<PackageRequest, 'outputPath'> | undefined
 
 /** Resolves when the dialog is shown or refused. Every outcome is reported in the drawer. */
 export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   drawer.showBuildDrawer()
   const refuse = (reason: string) => drawer.appendBuildOutput(`deployable package unavailable: ${reason}`)
   let names: string[]
@@ -33,14 +33,14 @@ export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
       rowClass: 'pkg-model-row',
       checked: failedRequest?.models,
     })
-    return openDialog(shown, packages, drawer)
+    return openDialog(context, packages, drawer)
   }
   refuse(
     'no indexed models — open an AOT folder (File → Open AOT Folder…) and wait for indexing to finish, then build a model.',
   )
 }
 
-function openDialog(shown: ContextBridge, checklist: Checklist, drawer: BuildDrawer) {
+function openDialog(context: ContextBridge, checklist: Checklist, drawer: BuildDrawer) {
   const name = createTextField('Package name', {
     id: 'pkg-name',
     value: failedRequest?.packageName ?? 'TarnForgeExtensions',
@@ -82,7 +82,7 @@ function openDialog(shown: ContextBridge, checklist: Checklist, drawer: BuildDra
     const outputPath = await dialog.whileBusy(createButton, '', () => bridge.pkg.chooseOutput(fileName))
     if (!outputPath) return
     dialog.close()
-    const isCreated = await createAndReport(shown, { ...fields, outputPath }, drawer)
+    const isCreated = await createAndReport(context, { ...fields, outputPath }, drawer)
     failedRequest = isCreated ? undefined : fields
   }
 }

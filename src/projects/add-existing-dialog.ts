@@ -29,7 +29,7 @@ const MAX_FAILURE_TOASTS = 3
 
 /** Lets the user pick elements of the project's model and adds them in one request. */
 export function openAddExistingDialog(project: ActiveProjectDetail, folder?: string): void {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const inProject = new Set(elementsOf(project).map(({ axType, name }) => elementKey(axType, name)))
   const latest = createLatest()
   const delayedQuery = createDebounce(query, FILTER_DEBOUNCE_MS)
@@ -145,7 +145,7 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
       ...(folder && { folder }),
     }))
     try {
-      const result = await shown.projects.addElements({ relPath: project.relPath, elements })
+      const result = await context.projects.addElements({ relPath: project.relPath, elements })
       reportAdded(result)
       if (result.ok && result.added + result.already > 0) dialog.close()
     } catch (error) {

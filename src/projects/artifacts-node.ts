@@ -36,7 +36,7 @@ export function createArtifactsNode(host: ProjectsViewHost) {
     element: tree.element,
     show(project: ActiveProjectDetail | null, projectId: string) {
       // The same project keeps its rows while they reload, so that the tree below doesn't jump.
-      if (project && projectId !== shownId) render(project, [], bridge.asShown(), 'loading…')
+      if (project && projectId !== shownId) render(project, [], bridge.currentContext(), 'loading…')
       shown = project
       shownId = projectId
       tree.element.hidden = !project
@@ -48,7 +48,7 @@ export function createArtifactsNode(host: ProjectsViewHost) {
     const isCurrent = latest.begin()
     const project = shown
     if (!project) return
-    const context = bridge.asShown()
+    const context = bridge.currentContext()
     const result =
       (await guardedBridgeCall(bridge.projects.listArtifacts(), LIST_FAILURE)) ?? refuse(LIST_FAILURE)
     if (!isCurrent()) return

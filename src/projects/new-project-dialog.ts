@@ -20,7 +20,7 @@ import { openModalDialog } from '../widgets/modal-dialog'
  * selected if it exists.
  */
 export function openNewProjectDialog(preferredModel = '', onCreated = () => {}): void {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const name = createTextField('Project name', {
     id: 'project-wizard-name',
     placeholder: 'e.g. FleetUpgrade',
@@ -117,7 +117,7 @@ export function openNewProjectDialog(preferredModel = '', onCreated = () => {}):
     }
 
     const result = await dialog.whileBusy(createButton, 'creating…', () =>
-      shown.projects.createAt(request).catch((error: unknown) => refuse(messageOf(error))),
+      context.projects.createAt(request).catch((error: unknown) => refuse(messageOf(error))),
     )
     if (result.ok) {
       dialog.close()

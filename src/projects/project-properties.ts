@@ -46,7 +46,7 @@ export function createProjectProperties() {
   for (const type of ['input', 'change']) element.addEventListener(type, () => version++)
   let shown: ActiveProjectDetail | null = null
   /** The context in which `shown` was read. */
-  let context = bridge.asShown()
+  let context = bridge.currentContext()
   let shownId = ''
   /** The values last loaded or saved. A control that differs from them has an unsaved edit. */
   let baseline: Settings = readControls()

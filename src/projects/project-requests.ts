@@ -25,7 +25,7 @@ export async function guardedBridgeCall<T>(request: Promise<T>, failureText: str
 }
 
 /** Reports only a failure to start; the build service reports the progress. */
-export async function runProjectBuild({ projects } = bridge.asShown()): Promise<void> {
+export async function runProjectBuild({ projects } = bridge.currentContext()): Promise<void> {
   const result = await guardedBridgeCall(projects.build(), 'could not start the project build')
   if (result && !result.ok && result.reason) showToast(result.reason, 'error')
 }

@@ -36,7 +36,7 @@ export function createProjectTree(
   const grouping = createGroupingBar(render)
   let shown: ActiveProjectDetail | null = null
   /** The context in which `shown` was read. */
-  let context = bridge.asShown()
+  let context = bridge.currentContext()
   /** Folders without elements. The project file can't store them, so they exist only here. */
   const pendingFolders = new Set<string>()
 

@@ -39,7 +39,7 @@ export function createProjectsView(host: ProjectsViewHost): ProjectsView {
   const latest = createLatest()
   let state: ProjectsState | undefined
   /** The context in which `state` was read. */
-  let context = bridge.asShown()
+  let context = bridge.currentContext()
   /** True from a change of the projects or the workspace until the state after it is shown. */
   let isOutdated = true
   let shownId = ''
@@ -148,10 +148,10 @@ export function createProjectsView(host: ProjectsViewHost): ProjectsView {
 
   async function loadState() {
     const isCurrent = latest.begin()
-    const shown = bridge.asShown()
+    const currentContext = bridge.currentContext()
     const result = await bridge.projects.state().catch(() => null)
     if (!isCurrent()) return
-    if (result) show(result, shown)
+    if (result) show(result, currentContext)
     else tree.showMessage("Projects can't be loaded.")
   }
 

@@ -12,7 +12,7 @@ type ExtendedElement = Pick<IndexElementRow, 'name' | 'type' | 'file_path'>
 export async function createExtensionInActiveProject(
   element: ExtendedElement,
   { activeModel: model }: { activeModel: string },
-  shown = bridge.asShown(),
+  context = bridge.currentContext(),
 ): Promise<void> {
   const suggestion = await bridge.modelRefs.suggest({
     projectModel: model,
@@ -25,10 +25,10 @@ export async function createExtensionInActiveProject(
   const { elementModel, missing, addable } = suggestion
   if (missing.length > 0) {
     const input = { elementName: element.name, elementModel, model, addable: addable.length > 0 }
-    if (!(await offerModelReference(shown, input))) return
+    if (!(await offerModelReference(context, input))) return
   }
   try {
-    await generateWithReferences(shown, () => generateEmptyExtension(shown, element, model), {
+    await generateWithReferences(context, () => generateEmptyExtension(context, element, model), {
       added: missing.length > 0 ? elementModel : undefined,
     })
   } catch (error) {
@@ -36,14 +36,18 @@ export async function createExtensionInActiveProject(
   }
 }
 
-async function generateEmptyExtension(shown: ContextBridge, { name, type }: ExtendedElement, model: string) {
+async function generateEmptyExtension(
+  context: ContextBridge,
+  { name, type }: ExtendedElement,
+  model: string,
+) {
   const isTable = type === 'AxTable'
-  const { relPath } = await shown.scaffold.generate({
+  const { relPath } = await context.scaffold.generate({
     ...(isTable ? { kind: 'tableExtension', fields: [] } : { kind: 'classExtension' }),
     model,
     module: model,
     targetName: name,
   })
   showToast(`wrote ${relPath}`)
-  showGeneratedElement(shown, relPath, 'Extensions')
+  showGeneratedElement(context, relPath, 'Extensions')
 }

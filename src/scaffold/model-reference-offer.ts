@@ -35,7 +35,7 @@ export async function offerModelReference(
  * is the model that has been referenced a moment ago.
  */
 export async function runWithReferences<T>(
-  shown: ContextBridge,
+  context: ContextBridge,
   run: () => Promise<T>,
   missingIn: (result: T) => MissingReference | undefined,
   added?: string,
@@ -49,19 +49,19 @@ export async function runWithReferences<T>(
     }
     const missing = missingIn(result)
     if (!missing || missing.elementModel === added) return result
-    if (!(await offerModelReference(shown, { ...missing, addable: true }))) return result
+    if (!(await offerModelReference(context, { ...missing, addable: true }))) return result
     added = missing.elementModel
   }
 }
 
 /** Like `runWithReferences`, for work that rejects. While `canAsk` returns false, nothing is offered. */
 export async function generateWithReferences<T>(
-  shown: ContextBridge,
+  context: ContextBridge,
   generate: () => Promise<T>,
   { added, canAsk = () => true }: { added?: string; canAsk?(): boolean } = {},
 ): Promise<T> {
   const outcome = await runWithReferences(
-    shown,
+    context,
     async () => (await Promise.allSettled([generate()]))[0],
     (result) => (result.status === 'rejected' && canAsk() ? missingReferenceOf(result.reason) : undefined),
     added,

@@ -50,7 +50,7 @@ export function isScaffoldKind(kind: unknown): kind is ScaffoldKind {
 }
 
 export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = {}): void {
-  const shown = bridge.asShown()
+  const context = bridge.currentContext()
   const form = createForm(kind, prefill)
   const generateButton = formButton('Generate', { id: 'scaffold-ok', primary: true, onclick: submit })
   const dialog = openModalDialog({
@@ -95,8 +95,8 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
 
   async function generate(request: ScaffoldRequest): Promise<void> {
     const { relPath, isTargetUnknown, warning } = await generateWithReferences(
-      shown,
-      () => shown.scaffold.generate(request),
+      context,
+      () => context.scaffold.generate(request),
       { canAsk: dialog.isOpen },
     )
     dialog.status.show(`wrote ${relPath}`, 'ok')
@@ -105,7 +105,7 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
       showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
     } else if (warning) showToast(`wrote ${relPath}, but ${warning}`)
     else if (!dialog.isOpen()) showToast(`wrote ${relPath}`)
-    showGeneratedElement(shown, relPath, prefill.folder, dialog.hasUserMovedOn())
+    showGeneratedElement(context, relPath, prefill.folder, dialog.hasUserMovedOn())
     await new Promise((resolve) => setTimeout(resolve, CLOSE_DELAY_MS))
   }
 }

@@ -90,7 +90,7 @@ window.push = (member, ...payload) => pushed.emit(member, payload)
 Object.assign(window, {
   tarnForge: {
     ...Object.fromEntries(namespaces),
-    asShown: () => window.tarnForge,
+    currentContext: () => window.tarnForge,
     menuRelay: fakeMember('menuRelay', 'send'),
     onMenuCommand: fakeMember('onMenuCommand', 'push'),
   },

@@ -18,7 +18,7 @@ const newObject = () => dispatch('xpp:new-object', { kind: 'classExtension' })
 const newModel = () => dispatch('xpp:model-create')
 const buildModel = () => dispatch('xpp:build-model')
 const openChat = () => dispatch('xpp:welcome-open-chat')
-const chooseRoot = () => void bridge.asShown().aot.chooseRoot().catch(reportUnexpected)
+const chooseRoot = () => void bridge.currentContext().aot.chooseRoot().catch(reportUnexpected)
 
 export function createWelcomeTab(): HTMLElement {
   const start = section('Start', [

@@ -30,16 +30,16 @@ export function startWizards({
 export function installWizardLauncher(refreshDocuments: () => void): void {
   onPageEvent('xpp:new-object', (request) => {
     if (request?.kind !== 'wizard' || typeof request.wizardId !== 'string') return
-    const { wizardId, prefill = {}, shown = bridge.asShown() } = request
-    claimForDialog(() => openWizard(wizardId, prefill, shown)).catch(reportUnexpected)
+    const { wizardId, prefill = {}, context = bridge.currentContext() } = request
+    claimForDialog(() => openWizard(wizardId, prefill, context)).catch(reportUnexpected)
   })
   onPageEvent('xpp:wizard-open-designer', (detail) => dispatch('xpp:open-designer', detail))
 
-  async function openWizard(id: string, prefill: WizardPrefill, shown: ContextBridge) {
+  async function openWizard(id: string, prefill: WizardPrefill, context: ContextBridge) {
     const [{ getWizard }, { openWizardDialog }] = await loadWizards()
     const wizard = getWizard(id)
     if (!wizard) return console.warn(`[wizard] unknown wizardId "${id}"`)
-    await openWizardDialog(wizard, prefill, shown, ([relPath], openAfter, isBehind) => {
+    await openWizardDialog(wizard, prefill, context, ([relPath], openAfter, isBehind) => {
       dispatch('xpp:aot-reload')
       refreshDocuments()
       if (relPath === undefined || openAfter === 'nothing') return

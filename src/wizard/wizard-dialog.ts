@@ -32,7 +32,7 @@ const DESTINATION_WAIT_MS = 150
 export async function openWizardDialog(
   wizard: WizardDefinition,
   prefill: WizardPrefill,
-  shown: ContextBridge,
+  contextBridge: ContextBridge,
   onCommitted: (relPaths: string[], openAfter: OpenAfter, isBehind: boolean) => void,
 ): Promise<void> {
   // If it can't be read, the user can still type the folders.
@@ -59,7 +59,7 @@ export async function openWizardDialog(
 
   const validation = createDebounce(showIssues, VALIDATION_DELAY_MS)
   const checkNames = createNameCheck(showIssues)
-  const checkBasics = createBasicsCheck(shown, () => {
+  const checkBasics = createBasicsCheck(contextBridge, () => {
     if (!dialog.isOpen()) return
     showIssues()
     if (isNextPending) goToNext()
@@ -278,8 +278,8 @@ export async function openWizardDialog(
   async function showSummary(summary: HTMLElement) {
     summary.append(h('p', { className: 'wizard-summary-status note' }, 'generating preview…'))
     const preview = await runWithReferences(
-      shown,
-      () => shown.wizard.preview(buildRequest()).catch(failureOf('preview')),
+      contextBridge,
+      () => contextBridge.wizard.preview(buildRequest()).catch(failureOf('preview')),
       (result) => (result.ok || !summary.isConnected ? undefined : result.missingReference),
     )
     if (!summary.isConnected) return
@@ -300,7 +300,7 @@ export async function openWizardDialog(
     if (document.activeElement === finish) openAfter.focus()
     isCommitting = true
     updateFrame()
-    const result = await shown.wizard.commit(buildRequest()).catch(failureOf('commit'))
+    const result = await contextBridge.wizard.commit(buildRequest()).catch(failureOf('commit'))
     isCommitting = false
     if (result.ok) {
       dialog.close()

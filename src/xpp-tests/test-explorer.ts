@@ -26,7 +26,7 @@ const emptyTestTree: TestTree = { models: [], classCount: 0, methodCount: 0 }
 export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, output: LogView): View {
   let tests = emptyTestTree
   /** The context in which `tests` were discovered. */
-  let shown = bridge.asShown()
+  let testsContext = bridge.currentContext()
   let lastRun: string | undefined
   let running = false
   const latestDiscovery = createLatest()
@@ -77,10 +77,10 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
 
   async function rediscoverTests() {
     const isCurrent = latestDiscovery.begin()
-    const context = bridge.asShown()
+    const context = bridge.currentContext()
     const result = await bridge.tests.discover({}).catch(() => null)
     if (!isCurrent()) return
-    shown = context
+    testsContext = context
     showTests(result?.tree ?? emptyTestTree)
     // The results of the last run stay in the tree.
     showStatus(describeDiscoveryProblem(result) ?? lastRun)
@@ -92,7 +92,7 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
 
   async function startTestRun(classes: TestClass[], method?: string) {
     outputSection.open = true
-    const result = await shown.tests.start({
+    const result = await testsContext.tests.start({
       classes: classes.map(({ name }) => name),
       tests: classes.flatMap(({ name: className, methods }) =>
         methods.map(({ name }) => ({ className, method: name })),

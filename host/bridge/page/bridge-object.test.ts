@@ -52,13 +52,13 @@ test('each registration receives pushes until it is unsubscribed', () => {
 test('a change belongs to the context in which the user chose it', async () => {
   const { bridge, sent, receive } = openBridge()
   const context = (number: number) => ({ number }) as ShownContext
-  const dialog = bridge.asShown()
+  const dialog = bridge.currentContext()
   void dialog.models.delete('Isv')
   const { id } = sent[0] as { id: number }
   receive({ kind: 'response', id, value: context(3) })
   receive({ kind: 'push', channel: 'context:changed', args: [context(4), true] })
   void dialog.models.delete('Isv')
-  void bridge.asShown().models.delete('Isv')
+  void bridge.currentContext().models.delete('Isv')
   void bridge.models.delete('Isv')
   await expect.poll(() => sent.length).toBe(5)
   const changes = sent.flatMap((message) =>

@@ -26,7 +26,7 @@ export function createBridge(host: HostConnection): TarnForgeBridge {
   ])
   return Object.freeze({
     ...Object.fromEntries(namespaces),
-    asShown: followContext(host),
+    currentContext: followContext(host),
     platform,
     versions: Object.freeze({ shell, runtime }),
     // The host would send the rows of the page back, and the next keys would overtake them.
@@ -40,15 +40,15 @@ export function createBridge(host: HostConnection): TarnForgeBridge {
 }
 
 /** Returns the function that ties requests to the context that is open when it is called. */
-function followContext(host: HostConnection): TarnForgeBridge['asShown'] {
-  let shown: ContextBridge | undefined
+function followContext(host: HostConnection): TarnForgeBridge['currentContext'] {
+  let current: ContextBridge | undefined
   const readNumber = async () => ((await host.request('context:get', [])) as ShownContext).number
   host.listen('context:changed', (context) => {
-    shown = createContextBridge(host, Promise.resolve((context as ShownContext).number))
+    current = createContextBridge(host, Promise.resolve((context as ShownContext).number))
   })
   return () => {
-    shown ??= createContextBridge(host, readNumber())
-    return shown
+    current ??= createContextBridge(host, readNumber())
+    return current
   }
 }
 
