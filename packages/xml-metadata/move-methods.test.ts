@@ -6,6 +6,7 @@ const method = (name: string, code: string) =>
 const element = (declaration: string, ...methods: string[]) =>
   `<AxClass>\n\t<Name>X</Name>\n\t<SourceCode>\n\t\t<Declaration><![CDATA[\n${declaration}\n]]></Declaration>\n\t\t` +
   `${methods.length > 0 ? `<Methods>\n${methods.join('\n')}\n\t\t</Methods>` : '<Methods />'}\n\t</SourceCode>\n</AxClass>`
+const old = '    void old()\n    {\n    }'
 const run = '    public void run()\n    {\n        this.two();\n    }'
 /** Code as it is indented between elements. */
 const asMarkup = (code: string) => code.replaceAll('    ', '\t').replace(/^/gm, '\t\t')
@@ -36,18 +37,23 @@ test.each([
   ],
   [
     'a second method of a <Source>',
-    element('class X\n{\n}', method('old', `    void old()\n    {\n    }\n\n${run}`), method('two', two)),
-    element(
-      'class X\n{\n}',
-      method('old', '    void old()\n    {\n    }'),
-      method('run', run),
-      method('two', two),
-    ),
+    element('class X\n{\n}', method('old', `${old}\n\n${run}`), method('two', two)),
+    element('class X\n{\n}', method('old', old), method('run', run), method('two', two)),
   ],
   [
     'a method above that of its <Source>',
-    element('class X\n{\n}', method('old', `${run}\n\n    void old()\n    {\n    }`)),
-    element('class X\n{\n}', method('old', '    void old()\n    {\n    }'), method('run', run)),
+    element('class X\n{\n}', method('old', `${run}\n\n${old}`)),
+    element('class X\n{\n}', method('old', old), method('run', run)),
+  ],
+  [
+    'a method that was cut from its own <Source>',
+    element('class X\n{\n}', method('run', ''), method('old', `${old}\n${run}`)),
+    element('class X\n{\n}', method('old', old), method('run', run)),
+  ],
+  [
+    'a method that was cut from the last <Source>',
+    element('class X\n{\n}', method('old', `${old}\n${run}`), method('run', '')),
+    element('class X\n{\n}', method('old', old), method('run', run)),
   ],
   [
     "a method in a form's class",

@@ -72,13 +72,15 @@ interface Move {
   section: Section
   method: FoundMethod
   place: Place
+  /** The `<Method>` from which the code was cut. */
+  emptied?: ElementSpan | undefined
 }
 
 /**
  * Gives the complete methods of an element's `<Declaration>`, those between its elements, and those after the first of a
  * `<Source>`, a `<Method>` of their own, where the platform and the index look for them. The comments above a method go
- * with it. A method that was renamed in its code gets that `<Name>`, unless another one has it. Returns null if there is
- * nothing to change.
+ * with it, and a `<Method>` from which the code was cut goes. A method that was renamed in its code gets that `<Name>`,
+ * unless another one has it. Returns null if there is nothing to change.
  */
 export function moveMethods(
   xml: string,
@@ -98,7 +100,7 @@ export function moveMethods(
       ...lists.flatMap((list) => inSources(xml, list, namesByList.get(list)!)),
       ...strayText.flatMap((text) => inMarkup(xml, sourceCode, text)),
     ]
-    const moves = withFreeNames(found, namesByList)
+    const moves = withFreeNames(xml, found, namesByList)
     const startOf = ({ place }: Move) => place.start
     const first = new Map(moves.toReversed().map((move) => [startOf(move), move]))
     const last = new Map(moves.map((move) => [startOf(move), move]))
@@ -108,7 +110,7 @@ export function moveMethods(
     for (const move of moves) {
       const isFirst = first.get(startOf(move)) === move
       const isLast = last.get(startOf(move)) === move
-      edits.push(...editsFor(move, { eol, step, isFirst, isLast }))
+      edits.push(...editsFor(xml, move, { eol, step, isFirst, isLast }))
     }
   }
   if (edits.length === 0) return null
@@ -215,14 +217,21 @@ function movesTo(place: Place | undefined, section: Section, methods: FoundMetho
   return place && !isConditional ? methods.map((method) => ({ section, method, place })) : []
 }
 
-/** Leaves out the methods whose name another one has in that list. */
-function withFreeNames(moves: Move[], namesByList: ReadonlyMap<ElementSpan, string[]>): Move[] {
-  const taken = new Map<ElementSpan | undefined, Set<string>>()
-  return moves.filter(({ method, place: { list } }) => {
-    const names = taken.get(list) ?? new Set(list && namesByList.get(list)?.map((name) => name.toLowerCase()))
-    taken.set(list, names)
-    const name = method.name.toLowerCase()
-    return !names.has(name) && names.add(name)
+/** Leaves out the methods whose name another one has in that list, unless that one has no code. */
+function withFreeNames(xml: string, moves: Move[], namesByList: ReadonlyMap<ElementSpan, string[]>): Move[] {
+  const taken = new Map<ElementSpan | undefined, Map<string, ElementSpan | undefined>>()
+  return moves.flatMap((move) => {
+    const { list } = move.place
+    const listed = list?.children.map(
+      (method, at) => [namesByList.get(list)![at]!.toLowerCase(), method] as const,
+    )
+    const methods = taken.get(list) ?? new Map(listed)
+    taken.set(list, methods)
+    const name = move.method.name.toLowerCase()
+    const emptied = methods.get(name)
+    if (methods.has(name) && (!emptied || codeIn(xml, emptied)?.code.trim() !== '')) return []
+    methods.set(name, undefined)
+    return { ...move, emptied }
   })
 }
 
@@ -236,7 +245,8 @@ interface Layout {
 }
 
 /** Returns the edits that move a method. */
-function editsFor({ section, method, place }: Move, { eol, step, isFirst, isLast }: Layout): Edit[] {
+function editsFor(xml: string, move: Move, { eol, step, isFirst, isLast }: Layout): Edit[] {
+  const { section, method, place, emptied } = move
   const { start, code } = section
   const { name, from, to } = method
   const { indent, opening } = place
@@ -246,15 +256,21 @@ function editsFor({ section, method, place }: Move, { eol, step, isFirst, isLast
   // In a form, the code of a data source is indented by eight spaces, and that of its fields by twelve.
   const codeIndent = '    '.repeat(Math.max(1, Math.round(indent.length / step.length / 2)))
   const indentOfCode = section.isMarkup ? codeIndent : (indentAt(code, from) ?? codeIndent)
+  const removed = emptied && { start: xml.slice(0, emptied.start).trimEnd().length, end: emptied.end }
   return [
+    ...(removed ? [{ ...removed, ...NOTHING }] : []),
     { ...gapLeftBy(section, method), ...NOTHING },
     {
       start: place.start,
       end: isLast ? place.end : place.start,
       prefix: `${listStart}${line(1, '<Method>')}${line(2, `<Name>${name}</Name>`)}${line(2, `<Source>${CDATA_START}`)}${eol}${indentOfCode}`,
-      moved: section.isMarkup
-        ? indentAsCode(section, method, codeIndent)
-        : [{ start: start + from, end: start + to, ...UNCHANGED }],
+      moved: [
+        // A cursor that is still where the code was goes with it.
+        ...(removed ? [{ ...removed, skipped: removed.end - removed.start, indent: '' }] : []),
+        ...(section.isMarkup
+          ? indentAsCode(section, method, codeIndent)
+          : [{ start: start + from, end: start + to, ...UNCHANGED }]),
+      ],
       suffix: `${eol}${eol}${CDATA_END}</Source>${line(1, '</Method>')}${opening && isLast ? line(0, '</Methods>') : ''}`,
     },
   ]
