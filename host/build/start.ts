@@ -1,3 +1,11 @@
+// A build has every window save, orders the packages by the index's references, and runs each through its stages
+// (`build-package.ts`).
+//
+// The tools count lines in an element's assembled X++ source. After each tool, these are converted to lines of the XML
+// (`source-locations.ts`), with the texts that the tool has read (`source-texts.ts`). `latest-findings.ts` keeps the
+// findings of every package's last build, for each metadata folder; an incremental build replaces only those of what it
+// has compiled again. They follow their files: whoever changes, renames or deletes one, `reportFileChanges` leads to a
+// "build:findings" push.
 import { pathToFileURL } from 'node:url'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'

@@ -1,3 +1,15 @@
+// One turn runs at a time, whichever window has sent it (`chat-turn.ts`). Each window has its own conversation
+// (`session-router.ts`), and its turn ends when the window leaves it, for example by New Chat. Another environment or
+// metadata root ends the turn, too, and clears what the tools remember.
+//
+// A write is prepared once (`metadata-files.ts`), so the approval previews exactly the text that is written. The
+// model's fields are laid over the file, with methods and other named items matched by name
+// (`packages/ai-tools/propose-text.ts`). The write is refused if the file differs from what the conversation has last
+// read or written (`known-files.ts`), and in auto mode also if the conversation has never read what it replaces. When a
+// file changes while its approval waits, a new approval with an id of its own replaces that one.
+//
+// A prompt keeps the URI of its attachment: no element is changed in place of an attached file that is outside the open
+// metadata folder (`other-attachments.ts`).
 import { dirname, join, resolve } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { messageOf } from '@tarn-forge/common/ipc-result'

@@ -1,3 +1,6 @@
+// The host runs the debug adapter: it starts the program, sends the stored breakpoints and tracks the phase, so a
+// reloaded page or a second window can join at any time. The pages edit the breakpoints, show the stops and send the
+// steps.
 import { join } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { refuseOnError } from '@tarn-forge/common/ipc-result'

@@ -1,3 +1,7 @@
+// The ledger is one JSON file: that of the workspace, in its `.tarn-forge/`, or without a workspace that of the
+// metadata root, in the data folder. A deploy is recorded from its start. Until its end, the record holds the outcome
+// that is true if the application ends first, and the id of the process, by which the history recognises a running
+// deploy.
 import { existsSync } from 'node:fs'
 import { refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'

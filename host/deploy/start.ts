@@ -1,3 +1,9 @@
+// Both pipelines, OneBox and UDE, run on the executor in `pipeline.ts`. A cancel in the task center takes effect
+// between stages, except that it detaches from a cloud operation at once; a second cancel also stops the running stage.
+//
+// Everything that runs `pac` for an environment signs in through `pac-sign-ins.ts` first. The client secret is masked
+// in `pac`'s output (`tool-runner.ts`), and `childEnvironment` of the process runner keeps it from terminals and other
+// tools.
 import { refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/type-guards'
 import { createBuildOutput } from '../build/build-output'

@@ -1,3 +1,14 @@
+// The host holds the designer sessions; a page sends intents and draws the snapshot of each response. The engine of a
+// large element runs in a worker thread (`designer-opener.ts`). Both engines (`structured/` and `form/` in
+// `packages/xml-metadata/designer/`) share their commands (`commands.ts`) and the undo history (`session.ts`).
+//
+// A save splices all edits into the text that was last read. When the file has changed, the new text is opened and the
+// edits are repeated on it (`recorded-edits.ts`); those that no longer fit wait for the user's decision. The designer
+// only warns about other elements that still use an old name (`rename-warnings.ts`), and about tables and fields that
+// don't exist (`binding-warnings.ts`).
+//
+// A session follows its file or element when that is renamed, and ends with the last window that has it open. Unsaved
+// edits are also kept as text in `Recovery/`, for the next page if this one or the host is lost.
 import { Worker } from 'node:worker_threads'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { mergeTexts } from '@tarn-forge/common/merge-texts'

@@ -1,3 +1,9 @@
+// Remote operations run the system's git, one at a time for each repository. Each is tied to the repository and the
+// branch that the user saw, and so are its outcome and its questions in the panel (`src/scm/shown-root.ts`).
+//
+// A received repository can have settings that run programs, or that send the user's password to another server.
+// Operations that they would affect are refused (`own-settings.ts`), and auto-fetch contacts only remotes that the user
+// has used.
 import { resolve } from 'node:path'
 import { shareNextRun } from '@tarn-forge/common/task-queue'
 import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/type-guards'

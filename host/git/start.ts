@@ -1,3 +1,14 @@
+// Local git is libgit2 through `es-git`, which only `worker/` imports. It runs in a process of its own, one request at
+// a time, so a crash fails one request. If the host is killed, that process finishes its change. If the process itself
+// is killed, a branch switch is undone (`undoable-switch.ts`) and a discard is completed.
+//
+// Where libgit2 differs from git, the worker has code of its own. The system's git makes the switches that involve
+// submodules, sparse checkouts or filters (`system-git.ts`). `index-file.ts` stages versions that are not in the working
+// tree, and `write-commit.ts` records the user's time zone. On Windows without a configuration of git, `line-ends.ts`
+// recognises files that Visual Studio's own git has converted to CRLF.
+//
+// Before a resolved file is staged, `check-resolution.ts` compares it with both sides of the merge.
+// `watch-repositories.ts` reports the git commands of other programs, such as those in a terminal.
 import { join } from 'node:path'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'

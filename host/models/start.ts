@@ -1,3 +1,6 @@
+// Models are read from their descriptors for every request. A new one is created in `<Module>/<Model>`, and its
+// descriptor in `<Module>/Descriptor`. The dialogs share their validation with the host through
+// `@tarn-forge/common/model-rules`.
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'

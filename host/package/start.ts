@@ -1,3 +1,6 @@
+// A package is staged in a clone of the platform's template, and zipped under a temporary name. One that the user
+// creates is then validated by reading it. A deploy to a UDE has its own made by `host/unified-package/`, which
+// converts it with `ModelUtil.exe`.
 import { tmpdir } from 'node:os'
 import { basename, isAbsolute, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'

@@ -1,3 +1,6 @@
+// Projects are read from disk for every request. A project file (`.rnrproj`) is never regenerated: `rnrproj/` changes
+// only the properties and items that differ in the text as read, and refuses a file that it can't split. The dialogs
+// share the rules for names, folders and startup objects with the host through `@tarn-forge/common/project-rules`.
 import { extname, resolve } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'

@@ -1,3 +1,5 @@
+// A deployed report design is fetched as a PDF from the server at `XPP_SSRS_BASE_URL`, on Windows through `curl.exe`
+// for NTLM.
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 import type { ReportRenderRequest } from './channels'

@@ -1,3 +1,5 @@
+// A session ends with the page that created it. The page acknowledges the output that it has parsed, and the host
+// pauses a session that gets too far ahead.
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { findProgram } from '@tarn-forge/process-runner'
 import type { HostContext } from '../host-context'

@@ -1,3 +1,5 @@
+// Tests are discovered in the index and run by SysTestConsole. The lines of its console give live outcomes, which the
+// result file overrides at the end.
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'

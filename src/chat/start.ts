@@ -1,3 +1,5 @@
+// The panel owns the conversation and sends all of it with every turn. Every window receives every stream event and
+// approval; events of other windows are marked with `isOtherWindow`.
 import type { AttachableContext } from '@tarn-forge/common/chat-attachment'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChatApprovalRequest } from '../../host/chat/channels'

@@ -1,3 +1,5 @@
+// The program keeps the lines of the files that were saved when it started. Breakpoints are therefore sent with these
+// lines (`programLine`), and stops are shown where edits have moved their statements since.
 import type { Workbench } from '../workbench/workbench'
 import { installBreakpointCommands } from './breakpoint-commands'
 import { createBreakpointManager } from './breakpoint-manager'

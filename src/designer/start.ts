@@ -1,3 +1,5 @@
+// The panel keeps no document: it sends edits to the host one at a time and updates its view in place from each
+// snapshot.
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { onPageEvent } from '../dom/page-events'
 import { lazyView } from '../layout/view'

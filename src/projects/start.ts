@@ -1,3 +1,5 @@
+// The view keeps no project data: every "projects:changed" makes it read the whole state again, and its trees update
+// only the rows that differ.
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'

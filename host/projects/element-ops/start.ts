@@ -1,3 +1,5 @@
+// A rename or deletion of an element also updates every project that has it. What else names the element is only
+// reported (`packages/metadata-index/element-uses.ts`).
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../../aot/aot-service'
