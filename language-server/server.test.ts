@@ -415,6 +415,20 @@ test('a macro is found in a library whose text is stored escaped', async () => {
   ])
 })
 
+test('with "ownTextOnly", only the names in the text itself are known', async () => {
+  const { open, request } = await startInProcess()
+  const ask = async (code: string, name: 'hover' | 'completion') => {
+    await open(axClass('Pricing', 'class Pricing {}', `void run() { ${code} }`, 'int ownPrice() { }'), 'Pricing.xml')
+    return request(`textDocument/${name}`, { ownTextOnly: true })
+  }
+  expect(await ask('Vehi|cle::find();', 'hover')).toBeNull()
+  expect(await ask('this.own|Price();', 'hover')).toMatchObject({
+    contents: { value: '`int ownPrice()` — `Pricing`' },
+  })
+  const { items } = (await ask('this.|', 'completion')) as CompletionList
+  expect(items.map(({ label }) => label)).toEqual(['ownPrice', 'run'])
+})
+
 test('an object has the methods of static extension classes', async () => {
   const rates = axClass(
     'Rates_Extension',

@@ -240,10 +240,13 @@ export function startServer(connection: Connection): void {
     ({ textDocument: { uri } }) => analyzeDocument(uri, computeFoldingRanges, foldingFromVirtual) ?? [],
   )
 
+  /** A client sets `ownTextOnly` for an element of another metadata folder, whose names the index doesn't know. */
+  const indexFor = (params: object) => ('ownTextOnly' in params ? null : workspace)
+
   connection.onHover((params) =>
     withFallback('hover', null, () => {
       const code = codeAtCursor(params)
-      const value = code && hoverAt(code, workspace)
+      const value = code && hoverAt(code, indexFor(params))
       return value ? { contents: { kind: 'markdown', value } } : null
     }),
   )
@@ -252,7 +255,7 @@ export function startServer(connection: Connection): void {
     withFallback('completion', { isIncomplete: false, items: [] }, () => {
       const code = codeAtCursor(params)
       if (!code) return { isIncomplete: false, items: [] }
-      const { items, isIncomplete } = computeCompletionItems(code, workspace)
+      const { items, isIncomplete } = computeCompletionItems(code, indexFor(params))
       return { isIncomplete, items: items.map((item) => ({ ...item, kind: COMPLETION_KIND[item.kind] })) }
     }),
   )

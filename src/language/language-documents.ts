@@ -38,11 +38,12 @@ export interface LanguageDocuments {
   /**
    * The response is about the current text. The requests of a user's action and completions send pending changes at
    * once; all others wait for a pause in typing, and equal ones share a response. Rejects while the server is down.
+   * With `ownTextOnly`, the server looks no names up in the open metadata folder.
    */
   request<M extends keyof RequestResults>(
     method: M,
     model: TextModel,
-    params?: { position?: Position; context?: object },
+    params?: { position?: Position; context?: object; ownTextOnly?: boolean },
   ): Promise<RequestResults[M]>
 }
 

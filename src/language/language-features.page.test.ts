@@ -210,6 +210,19 @@ test('names in an element of another metadata folder lead to no element of the o
     answers['status.get'] = status
     answers['git.metadataPath'] = null
   }, statusSnapshot)
+  // The open folder's own elements aren't suggested either.
+  await page.evaluate(() => {
+    const members = (labels: string[]) => ({ items: labels.map((label) => ({ label })), isIncomplete: false })
+    const { 'lsp.request': found } = answers
+    answers['lsp.request'] = (method, params) =>
+      method === 'textDocument/completion'
+        ? members('ownTextOnly' in params ? ['ownMethod'] : ['methodOfNamesake'])
+        : (found as object)
+    editor.focus()
+    editor.trigger('test', 'editor.action.triggerSuggest', null)
+  })
+  const suggestions = () => page.$$eval('.suggest-widget .label-name', (all) => all.map((e) => e.textContent))
+  await expect.poll(suggestions).toEqual(['ownMethod'])
   for (const action of ['revealDefinition', 'referenceSearch.trigger']) {
     await page.evaluate((action) => {
       for (const shown of document.querySelectorAll('.xpp-toast')) shown.remove()

@@ -2,7 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type * as Monaco from 'monaco-editor/editor.js'
-import type { DocumentSymbol } from 'vscode-languageserver'
+import type { DocumentSymbol, Position } from 'vscode-languageserver'
 import type { PublishedDiagnostics } from '../../host/language/channels'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
@@ -34,9 +34,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
 
   languages.registerHoverProvider(XPP_LANGUAGES, {
     async provideHover(model, position) {
-      const hover = await documents
-        .request('textDocument/hover', model, { position: toPosition(position) })
-        .catch(ignoreError)
+      const hover = await requestNames('textDocument/hover', model, position)
       const value = (hover?.contents as { value?: string } | undefined)?.value
       return value ? { contents: [{ value }] } : null
     },
@@ -68,9 +66,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       return enqueueCompletion(async () => {
         if (token.isCancellationRequested) return null
         const lineLength = model.getLineLength(lineNumber)
-        const reply = await documents
-          .request('textDocument/completion', model, { position: toPosition(position) })
-          .catch(ignoreError)
+        const reply = await requestNames('textDocument/completion', model, position)
         const { items, isIncomplete } = Array.isArray(reply)
           ? { items: reply, isIncomplete: false }
           : (reply ?? { items: [], isIncomplete: false })
@@ -143,6 +139,19 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       return keepFileOrder(references)
     },
   })
+
+  async function requestNames<M extends 'textDocument/hover' | 'textDocument/completion'>(
+    method: M,
+    model: TextModel,
+    cursor: Monaco.Position,
+  ) {
+    const position = toPosition(cursor)
+    const request = (params: { position: Position; ownTextOnly?: boolean }) =>
+      documents.request(method, model, params).catch(ignoreError)
+    // Asked at the same time, because completions must not wait for it.
+    const [reply, isUnopened] = await Promise.all([request({ position }), isFromUnopenedEnvironment(model)])
+    return isUnopened ? request({ position, ownTextOnly: true }) : reply
+  }
 }
 
 /** For automatic requests such as hovers. The status bar already shows when the server is down. */
