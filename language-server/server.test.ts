@@ -418,7 +418,10 @@ test('a macro is found in a library whose text is stored escaped', async () => {
 test('with "ownTextOnly", only the names in the text itself are known', async () => {
   const { open, request } = await startInProcess()
   const ask = async (code: string, name: 'hover' | 'completion') => {
-    await open(axClass('Pricing', 'class Pricing {}', `void run() { ${code} }`, 'int ownPrice() { }'), 'Pricing.xml')
+    await open(
+      axClass('Pricing', 'class Pricing {}', `void run() { ${code} }`, 'int ownPrice() { }'),
+      'Pricing.xml',
+    )
     return request(`textDocument/${name}`, { ownTextOnly: true })
   }
   expect(await ask('Vehi|cle::find();', 'hover')).toBeNull()

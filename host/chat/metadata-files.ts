@@ -121,13 +121,13 @@ export function createMetadataFiles({
   async function prepareWrite(path: string, fields: unknown, shown?: PreparedWrite): Promise<PreparedWrite> {
     const target = await resolveTarget(getAotRoot(), path)
     if (!/\.xml$/i.test(target.relPath)) throw new Error('invalid path: an element file must end in .xml')
-    if (otherAttachments.some((other) => isNamesake(other, target.relPath)))
+    const current = await readIfExists(target.path)
+    if (otherAttachments.some((other) => isNamesake(other, target.relPath, current !== null)))
       throw new Error(
         `the attached ${basename(path)} belongs to another metadata folder than the open one, whose ${target.relPath} is not changed in its place; ask the user to open the environment of the attached file, or to attach the open folder's own`,
       )
     await assertNotMicrosoft(target.root, target.relPath)
     await refusePrebuilt(target.relPath.split(sep)[0] ?? '', omitPrebuilt)
-    const current = await readIfExists(target.path)
     const gap = knownFiles.findGap(target.path, current, fields)
     const isOtherFile = shown ? (shown.current === null) !== (current === null) : gap === 'changed'
     if (isOtherFile) throw changedError(target.path, current)

@@ -442,6 +442,11 @@ test("an element isn't changed in place of an attached file of another metadata 
   const chat = await startChat({ chatAutoApprove: true })
   const attached = (root: string) => ({ ...user('go'), attachedUri: fsPathToCanonicalUri(join(root, CAR)) })
   const other = attached(tempFolder({ [CAR]: classXml('Car') }))
+  const inOtherModel = 'Isv/Isv/AxClass/Car.xml'
+  const fromOtherModel = {
+    ...user('go'),
+    attachedUri: fsPathToCanonicalUri(join(tempFolder({ [inOtherModel]: classXml('Car') }), inOtherModel)),
+  }
   async function tryWrite(...messages: object[]) {
     await chat.server.play({ toolCalls: [read(), write()] })
     await chat.send(...messages)
@@ -449,7 +454,8 @@ test("an element isn't changed in place of an attached file of another metadata 
     expect(JSON.stringify(sent)).not.toContain('attachedUri')
     return sent.at(-1)!.content
   }
-  expect(await tryWrite(other, user('and now'))).toContain('belongs to another metadata folder')
+  for (const first of [fromOtherModel, other])
+    expect(await tryWrite(first, user('and now'))).toContain('belongs to another metadata folder')
   expect(chat.read()).toBe(classXml('Car'))
   const [{ id } = { id: '' }] = await chat.sessions()
   expect(await chat.request('chat:loadSession', id)).toMatchObject({ session: { messages: [other, {}, {}] } })

@@ -214,7 +214,7 @@ test('names in an element of another metadata folder lead to no element of the o
   await page.evaluate(() => {
     const members = (labels: string[]) => ({ items: labels.map((label) => ({ label })), isIncomplete: false })
     const { 'lsp.request': found } = answers
-    answers['lsp.request'] = (method, params) =>
+    answers['lsp.request'] = (method: string, params: object) =>
       method === 'textDocument/completion'
         ? members('ownTextOnly' in params ? ['ownMethod'] : ['methodOfNamesake'])
         : (found as object)
