@@ -1,3 +1,5 @@
+// Definition, hover, completion and references all resolve names in code here, with a resolver each for types, members
+// and variables. The members of an open document come from its text, all others from the index.
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { XppNode } from '@tarn-forge/xpp-parser'

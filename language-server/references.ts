@@ -1,3 +1,14 @@
+// References are whole words in the files that the index names, in any letter case, with the user's own models first.
+// The parser tells code from comments and strings (`word-uses.ts`), and the tokens around a word show whether it can
+// name a method, a field or a type (`name-syntax.ts`). `member-matcher.ts` finds the type in front of the name of a
+// method or field, and `declaring-type.ts` decides whether a member of that type can be the one that was asked for.
+// What can't be decided is listed last. Variables, class fields, and the data sources and controls of forms are
+// resolved one by one (`variable-references.ts`).
+//
+// Popular names make this slow. Before any code is parsed, `exclusion.ts` leaves out the words, and the files, that
+// surely mean something else. What has been found in a file is kept until that file, the index or a declaration in an
+// open document changes (`kept-references.ts`). Searches run in steps, between which the server handles other requests
+// (`run-in-steps.ts`).
 import { relative } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import type { Position } from '@tarn-forge/common/line-starts'

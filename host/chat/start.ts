@@ -1,4 +1,4 @@
-// One turn runs at a time, whichever window has sent it (`chat-turn.ts`). Each window has its own conversation
+// One turn runs at a time, whichever window has sent it (`chat-service.ts`). Each window has its own conversation
 // (`session-router.ts`), and its turn ends when the window leaves it, for example by New Chat. Another environment or
 // metadata root ends the turn, too, and clears what the tools remember.
 //

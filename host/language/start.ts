@@ -1,3 +1,6 @@
+// The language server holds one text per URI, while each window has its own copy. `window-documents.ts` gives the
+// server the copies of the requesting window, has it ignore documents that only other windows have open, and sends
+// diagnostics only to the window whose text they describe.
 import { builtFile } from '../app-folder'
 import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'

@@ -1,3 +1,7 @@
+// The windows belong to a web app installed in the browser's profile, which lets the page draw the title bar. It is
+// installed at the first start: an isolated web app without any of the browser's controls if possible, else an ordinary
+// one. Without either, the windows are plain `--app` windows. A kind that fails at two starts in a row isn't tried
+// again with the same version of the browser; to retry, delete `browser/launch-state.json` in the local data folder.
 import { mkdtemp } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'

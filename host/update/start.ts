@@ -1,3 +1,6 @@
+// A copy without the sources updates itself if it has `app-update.json` (`feedUrl`, `publicKey`) beside its
+// `package.json` or in `resources/`; otherwise it is portable. `release-feed.ts` describes the feed and its signature.
+// The installer is verified after the download and again just before it runs.
 import { fieldsOf } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 import { detectInstallKind, findUpdaterConfig } from './installation'
