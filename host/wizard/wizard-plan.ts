@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { isWizardId, WIZARDS } from '@tarn-forge/common/wizards'
 import { shareNames } from '@tarn-forge/common/xpp-names'
 import type { GeneratedFile } from '@tarn-forge/scaffolding'
 import { MENU_ITEM_KINDS } from '@tarn-forge/scaffolding/builders/menu-item-tree'
@@ -41,9 +42,8 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
   const root = deps.getAotRoot()
   const request = readRequest(value)
   const { wizardId, params } = request
-  const builder = BUILDERS.find((entry) => entry.wizardId === wizardId)
-  if (!builder) {
-    const known = BUILDERS.map((entry) => entry.wizardId).join(', ')
+  if (!isWizardId(wizardId)) {
+    const known = Object.keys(WIZARDS).join(', ')
     throw new Refusal(`unknown wizardId "${wizardId}" — registered builders: ${known}`)
   }
   if (!root) throw new Refusal('there is no metadata folder to write into')
@@ -53,7 +53,7 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
 
   const subject = `builder for wizard "${wizardId}"`
   const generated = await buildWithTypes({ ...deps, model: module }, (types) =>
-    attempt(`${subject} failed`, () => builder.build(params, types)),
+    attempt(`${subject} failed`, () => BUILDERS[wizardId](params, types)),
   )
   const placed = await Promise.all(
     generated.map(async (file) => {

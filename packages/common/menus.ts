@@ -1,3 +1,5 @@
+import { listWizardRows } from './wizards'
+
 /**
  * The application's menus as plain data. The native menu, the title bar, the palette, the editor's actions and the
  * cheat sheet are all built from them, so a row is defined only here.
@@ -70,19 +72,7 @@ const NEW_OBJECT_ITEMS: readonly { label: string; kind: string; command?: string
   { label: 'New Class Extension', kind: 'classExtension', command: 'xpp.newClassExtension' },
   { label: 'New CoC Method Wrapper', kind: 'cocWrapper', command: 'xpp.newCocWrapper' },
   { label: 'New Event Handler', kind: 'eventHandler', command: 'xpp.newEventHandler' },
-  { label: 'New Table (Wizard)…', kind: 'wizard:table' },
-  { label: 'New Enum (Wizard)…', kind: 'wizard:enum' },
-  { label: 'New EDT (Wizard)…', kind: 'wizard:edt' },
-  { label: 'New Class (Wizard)…', kind: 'wizard:class' },
-  { label: 'New Form (Wizard)…', kind: 'wizard:form' },
-  { label: 'New Dialog (Wizard)…', kind: 'wizard:dialog' },
-  { label: 'New List Page (Wizard)…', kind: 'wizard:listPage' },
-  { label: 'New Details Form (Wizard)…', kind: 'wizard:details' },
-  { label: 'New Menu Item (Wizard)…', kind: 'wizard:menu' },
-  { label: 'New Query (Wizard)…', kind: 'wizard:query' },
-  { label: 'New View (Wizard)…', kind: 'wizard:view' },
-  { label: 'New Security Privilege (Wizard)…', kind: 'wizard:security' },
-  { label: 'New SSRS Report (Wizard)…', kind: 'wizard:report' },
+  ...listWizardRows().map(({ wizardId, label }) => ({ label, kind: `wizard:${wizardId}` })),
 ]
 
 const buildModelRow: MenuSpecRow = {

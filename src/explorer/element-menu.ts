@@ -1,4 +1,5 @@
 import { createLatest } from '@tarn-forge/common/latest'
+import { listWizardRows } from '@tarn-forge/common/wizards'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import { canExtend, type ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
 import { bridge } from '../bridge'
@@ -17,34 +18,6 @@ const EXTENSIONS: [kind: ScaffoldKind, label: string][] = [
   ['tableExtension', 'New Table Extension'],
 ]
 
-const menuItemWizards = { menu: 'New Menu Item' }
-const securityWizards = { security: 'New Security Privilege' }
-const classWizards = { class: 'New Class' }
-
-/** The wizards that create each element type. */
-const WIZARDS: Record<string, Record<string, string>> = {
-  AxTable: { table: 'New Table' },
-  AxEnum: { enum: 'New Enum' },
-  AxEdt: { edt: 'New EDT' },
-  AxClass: classWizards,
-  AxClassExtension: classWizards,
-  AxForm: {
-    form: 'New Form',
-    dialog: 'New Dialog',
-    listPage: 'New List Page',
-    details: 'New Details Form',
-  },
-  AxMenu: menuItemWizards,
-  AxMenuItemDisplay: menuItemWizards,
-  AxMenuItemAction: menuItemWizards,
-  AxMenuItemOutput: menuItemWizards,
-  AxQuery: { query: 'New Query' },
-  AxView: { view: 'New View' },
-  AxSecurityPrivilege: securityWizards,
-  AxSecurityDuty: securityWizards,
-  AxReport: { report: 'New SSRS Report' },
-}
-
 /** The extension kinds offered on each type node. */
 const EXTENSION_KINDS_BY_TYPE: Record<string, string[]> = {
   AxTableExtension: ['tableExtension'],
@@ -61,8 +34,8 @@ export function createElementMenus(open: (relPath: string) => void) {
       // Looked up while the menu is open, so that the dialog doesn't wait for the host.
       const prefill = prefillForType(model, type)
       const rows = [
-        ...Object.entries(WIZARDS[type] ?? {}).map(([wizardId, label]) =>
-          newObjectRow(`${label} (Wizard)…`, { kind: 'wizard', wizardId }, prefill),
+        ...listWizardRows(type).map(({ wizardId, label }) =>
+          newObjectRow(label, { kind: 'wizard', wizardId }, prefill),
         ),
         ...EXTENSIONS.filter(([kind]) => EXTENSION_KINDS_BY_TYPE[type]?.includes(kind)).map(([kind, label]) =>
           newObjectRow(`${label} here`, { kind }, prefill),

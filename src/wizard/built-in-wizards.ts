@@ -1,3 +1,4 @@
+import type { WizardId } from '@tarn-forge/common/wizards'
 import type { WizardDefinition } from './kit/wizard-definition'
 import { classWizard } from './wizards/class-wizard'
 import { detailsFormWizard } from './wizards/details-form-wizard'
@@ -13,22 +14,19 @@ import { securityPrivilegeWizard } from './wizards/security-wizard'
 import { tableWizard } from './wizards/table-wizard'
 import { viewWizard } from './wizards/view-wizard'
 
-const BUILT_IN_WIZARDS: WizardDefinition[] = [
-  classWizard,
-  detailsFormWizard,
-  dialogWizard,
-  edtWizard,
-  enumWizard,
-  formWizard,
-  listPageWizard,
-  menuItemWizard,
-  queryWizard,
-  reportWizard,
-  securityPrivilegeWizard,
-  tableWizard,
-  viewWizard,
-]
-
-export function getWizard(id: string): WizardDefinition | undefined {
-  return BUILT_IN_WIZARDS.find((wizard) => wizard.id === id)
+/** The definition of each wizard. */
+export const BUILT_IN_WIZARDS: Readonly<Record<WizardId, WizardDefinition>> = {
+  table: tableWizard,
+  enum: enumWizard,
+  edt: edtWizard,
+  class: classWizard,
+  form: formWizard,
+  dialog: dialogWizard,
+  listPage: listPageWizard,
+  details: detailsFormWizard,
+  menu: menuItemWizard,
+  query: queryWizard,
+  view: viewWizard,
+  security: securityPrivilegeWizard,
+  report: reportWizard,
 }

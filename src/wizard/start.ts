@@ -1,10 +1,10 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { isWizardId, WIZARDS } from '@tarn-forge/common/wizards'
 import type { ContextBridge } from '../../host/bridge/channels'
 import { bridge } from '../bridge'
 import { claimForDialog } from '../dom/focus-claim'
 import { dispatch, onPageEvent, type WizardPrefill } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
-import { WIZARD_TITLES } from './wizard-titles'
 
 /** Long enough for the start-up to finish first. */
 const PRELOAD_DELAY_MS = 3000
@@ -17,7 +17,7 @@ export function startWizards({
   installWizardLauncher(documents.refresh)
   // Loading the wizards on first use would be a noticeable wait.
   setTimeout(() => requestIdleCallback(() => void loadWizards().catch(reportUnexpected)), PRELOAD_DELAY_MS)
-  for (const [wizardId, title] of Object.entries(WIZARD_TITLES)) {
+  for (const [wizardId, { title }] of Object.entries(WIZARDS)) {
     const id = `xpp.wizard.${wizardId}`
     const label = `${title} (Wizard)…`
     const run = () => dispatch('xpp:new-object', { kind: 'wizard', wizardId })
@@ -36,10 +36,9 @@ export function installWizardLauncher(refreshDocuments: () => void): void {
   onPageEvent('xpp:wizard-open-designer', (detail) => dispatch('xpp:open-designer', detail))
 
   async function openWizard(id: string, prefill: WizardPrefill, context: ContextBridge) {
-    const [{ getWizard }, { openWizardDialog }] = await loadWizards()
-    const wizard = getWizard(id)
-    if (!wizard) return console.warn(`[wizard] unknown wizardId "${id}"`)
-    await openWizardDialog(wizard, prefill, context, ([relPath], openAfter, isBehind) => {
+    if (!isWizardId(id)) return console.warn(`[wizard] unknown wizardId "${id}"`)
+    const { openWizardDialog } = await loadWizards()
+    await openWizardDialog(id, prefill, context, ([relPath], openAfter, isBehind) => {
       dispatch('xpp:aot-reload')
       refreshDocuments()
       if (relPath === undefined || openAfter === 'nothing') return
@@ -50,5 +49,5 @@ export function installWizardLauncher(refreshDocuments: () => void): void {
 }
 
 function loadWizards() {
-  return Promise.all([import('./built-in-wizards'), import('./wizard-dialog')])
+  return import('./wizard-dialog')
 }

@@ -3,6 +3,7 @@ import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { WIZARDS, type WizardId } from '@tarn-forge/common/wizards'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { WizardGenerateRequest } from '../../host/wizard/channels'
 import { h } from '../dom/h'
@@ -13,14 +14,14 @@ import { confirmDiscard } from '../widgets/dialog-prompts'
 import { tabStops } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { type ActiveDestination, readActiveDestination } from './active-destination'
+import { BUILT_IN_WIZARDS } from './built-in-wizards'
 import { createBasicsCheck } from './kit/basics-check'
 import { createNameCheck } from './kit/name-check'
 import { errorIf, hasError } from './kit/validation'
-import type { BasicsContext, ValidationIssue, WizardDefinition, WizardStep } from './kit/wizard-definition'
+import type { BasicsContext, ValidationIssue, WizardStep } from './kit/wizard-definition'
 import { controlFieldId, FIELD_INPUT_EVENT, findControl } from './kit/wizard-fields'
 import { issueLines, markInvalidFields, railItem } from './step-status'
 import { createOpenAfterChoice, type OpenAfter, renderWizardPlan } from './wizard-plan'
-import { WIZARD_TITLES } from './wizard-titles'
 
 const VALIDATION_DELAY_MS = 300
 const DISCARD_QUESTION = 'Discard the wizard? Your entries are not saved.'
@@ -30,7 +31,7 @@ const DESTINATION_WAIT_MS = 150
 
 /** Runs a wizard, replacing one that is open. `onCommitted` is called even if the user has closed the dialog. */
 export async function openWizardDialog(
-  wizard: WizardDefinition,
+  wizardId: WizardId,
   prefill: WizardPrefill,
   contextBridge: ContextBridge,
   onCommitted: (relPaths: string[], openAfter: OpenAfter, isBehind: boolean) => void,
@@ -40,8 +41,8 @@ export async function openWizardDialog(
   // Its note makes the header taller, which would move the fields of an open dialog.
   await Promise.race([activeDestination, new Promise((resolve) => setTimeout(resolve, DESTINATION_WAIT_MS))])
 
-  const { steps } = wizard
-  const context = wizard.makeContext(prefill)
+  const { steps, makeContext, buildParams } = BUILT_IN_WIZARDS[wizardId]
+  const context = makeContext(prefill)
   /** The index of the shown step; `steps.length` for the Summary. */
   let current = 0
   /** Replaced on every change of page, so that a late response can only change a detached element. */
@@ -64,7 +65,7 @@ export async function openWizardDialog(
     showIssues()
     if (isNextPending) goToNext()
   })
-  const openAfter = createOpenAfterChoice(wizard.id)
+  const openAfter = createOpenAfterChoice(wizardId)
   const rail = h('ol', { className: 'wizard-rail' })
   const issueList = h('div', { className: 'wizard-step-aggregate', role: 'status', tabIndex: -1 })
   const content = h('div', { className: 'wizard-content' })
@@ -77,7 +78,7 @@ export async function openWizardDialog(
     id: 'wizard-overlay',
     ids: { box: 'wizard-dialog' },
     classes: { header: 'wizard-header', body: 'wizard-body', footer: 'wizard-footer' },
-    title: WIZARD_TITLES[wizard.id],
+    title: WIZARDS[wizardId].title,
     content: [rail, content],
     buttons: [back, next, finish, cancel],
     submitOnEnter: true,
@@ -268,10 +269,10 @@ export async function openWizardDialog(
 
   function buildRequest(): WizardGenerateRequest {
     return {
-      wizardId: wizard.id,
+      wizardId,
       model: context.model,
       module: context.module,
-      params: wizard.buildParams(context),
+      params: buildParams(context),
     }
   }
 

@@ -1,3 +1,4 @@
+import { WIZARDS, type WizardId } from '@tarn-forge/common/wizards'
 import type { GeneratedFilePreview } from '../../host/wizard/channels'
 import { h } from '../dom/h'
 import { typeLabel } from '../explorer/type-label'
@@ -52,8 +53,8 @@ export function renderWizardPlan(files: GeneratedFilePreview[], existing: string
 }
 
 /** Returns the "Open after create" row, which keeps its choice while the user goes back and forth. */
-export function createOpenAfterChoice(wizardId: string) {
-  const isForm = /^(form|dialog|listpage|details)/i.test(wizardId)
+export function createOpenAfterChoice(wizardId: WizardId) {
+  const isForm = WIZARDS[wizardId].types.includes('AxForm')
   const choices: OpenAfter[] = isForm ? ['editor', 'designer', 'nothing'] : ['editor', 'nothing']
   let chosen: OpenAfter = isForm ? 'designer' : 'editor'
   const radios = choices.map((value) =>

@@ -1,3 +1,4 @@
+import type { WizardId } from '@tarn-forge/common/wizards'
 import { withoutLayout } from '@tarn-forge/testing/without-layout'
 import { expect, test } from 'vitest'
 import type { ResolvedTypes } from './builder'
@@ -14,10 +15,9 @@ const types: ResolvedTypes = {
   dataSourceFields: () => undefined,
   reportDesign: (report) => (report === 'Sales' ? 'Report' : undefined),
 }
-const build = (wizardId: string, params: Params) =>
-  BUILDERS.find((entry) => entry.wizardId === wizardId)!.build({ name: 'X', ...params }, types)
+const build = (wizardId: WizardId, params: Params) => BUILDERS[wizardId]({ name: 'X', ...params }, types)
 
-test.each<[string, Params, string]>([
+test.each<[WizardId, Params, string]>([
   ['table', { fields: [{ name: 'RECID', type: 'int64' }] }, 'every table already has a field "RecId"'],
   [
     'table',
@@ -78,7 +78,7 @@ test.each<[string, Params, string]>([
   expect(() => build(wizardId, params)).toThrow(message)
 })
 
-test.each<[string, Params, ...string[]]>([
+test.each<[WizardId, Params, ...string[]]>([
   [
     'class',
     { flavor: 'final', attribute: 'A' },

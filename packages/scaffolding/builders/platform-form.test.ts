@@ -1,3 +1,4 @@
+import { WIZARDS, type WizardId } from '@tarn-forge/common/wizards'
 import { childOrder, listedChildren } from '@tarn-forge/xml-metadata/child-order'
 import {
   createFormDesignerSession,
@@ -25,10 +26,10 @@ import { BUILDERS } from './registry'
 import { SECURITY_GRANTS } from './security-builder'
 import { TABLE_FIELD_TYPES } from './table-tree'
 
-type Case = [wizardId: string, variant: string, params: Params]
+type Case = [wizardId: WizardId, variant: string, params: Params]
 
 const label = 'Q&A <"b"> \\ ]]>'
-const each = (wizardId: string, variants: readonly string[], params: (variant: string) => Params) =>
+const each = (wizardId: WizardId, variants: readonly string[], params: (variant: string) => Params) =>
   variants.map((variant): Case => [wizardId, variant, params(variant)])
 
 // Every field and EDT in these cases is named after its type, as in "A_real".
@@ -173,17 +174,26 @@ const CASES: Case[] = [
   ['report', 'no menu items', { table: 'CarTmp', fields: edtFields, menuItem: false }],
 ]
 
+const build = (wizardId: WizardId, params: Params) => BUILDERS[wizardId]({ name: 'Sample', ...params }, types)
+
 test('the cases cover every builder', () => {
-  expect(new Set(CASES.map(([wizardId]) => wizardId))).toEqual(
-    new Set(BUILDERS.map(({ wizardId }) => wizardId)),
-  )
+  expect(new Set(CASES.map(([wizardId]) => wizardId))).toEqual(new Set(Object.keys(BUILDERS)))
+})
+
+test('a wizard creates an element of one of the types whose menus offer it', () => {
+  const created = CASES.map(([wizardId, , params]) => ({
+    wizardId,
+    types: build(wizardId, params).map(({ xml }) => rootOf(parseXml(xml))!.tag),
+  }))
+  const isOffered = ({ wizardId, types }: (typeof created)[number]) =>
+    types.some((type) => WIZARDS[wizardId].types.includes(type))
+  expect(created.filter((one) => !isOffered(one))).toEqual([])
 })
 
 test.each(CASES)(
   '%s, %s: the files have the platform form and open without errors',
   (wizardId, _variant, params) => {
-    const { build } = BUILDERS.find((entry) => entry.wizardId === wizardId)!
-    for (const { xml, fileName } of build({ name: 'Sample', ...params }, types)) {
+    for (const { xml, fileName } of build(wizardId, params)) {
       const { tag, value } = rootOf(parseXml(xml))!
       const problems = [
         ...elementProblems(tag, value),

@@ -1,3 +1,4 @@
+import type { WizardId } from '@tarn-forge/common/wizards'
 import type { Builder } from './builder'
 import { buildClass } from './class-builder'
 import { buildEdt } from './edt-builder'
@@ -10,24 +11,19 @@ import { buildReportSuite } from './report-builder'
 import { buildSecurityPrivilege } from './security-builder'
 import { buildTable } from './table-builder'
 
-export interface BuilderEntry {
-  wizardId: string
-  build: Builder
+/** The builder of each wizard. */
+export const BUILDERS: Readonly<Record<WizardId, Builder>> = {
+  table: buildTable,
+  enum: buildEnum,
+  edt: buildEdt,
+  class: buildClass,
+  form: buildForm,
+  dialog: buildDialog,
+  listPage: buildListPage,
+  details: buildDetailsForm,
+  menu: buildMenuItem,
+  query: buildQuery,
+  view: buildView,
+  security: buildSecurityPrivilege,
+  report: buildReportSuite,
 }
-
-/** The builder of each wizard. Refusals list the identifiers in this order. */
-export const BUILDERS: readonly BuilderEntry[] = [
-  { wizardId: 'table', build: buildTable },
-  { wizardId: 'enum', build: buildEnum },
-  { wizardId: 'edt', build: buildEdt },
-  { wizardId: 'class', build: buildClass },
-  { wizardId: 'form', build: buildForm },
-  { wizardId: 'dialog', build: buildDialog },
-  { wizardId: 'listPage', build: buildListPage },
-  { wizardId: 'details', build: buildDetailsForm },
-  { wizardId: 'menu', build: buildMenuItem },
-  { wizardId: 'query', build: buildQuery },
-  { wizardId: 'view', build: buildView },
-  { wizardId: 'security', build: buildSecurityPrivilege },
-  { wizardId: 'report', build: buildReportSuite },
-]

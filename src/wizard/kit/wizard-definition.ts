@@ -1,7 +1,6 @@
 import { optionalString } from '@tarn-forge/common/type-guards'
 import type { NameReference } from '../../../host/wizard/channels'
 import type { WizardPrefill } from '../../dom/page-events'
-import type { WizardId } from '../wizard-titles'
 
 /** What every wizard's context starts with. */
 export interface BasicsContext {
@@ -41,7 +40,6 @@ export interface WizardStep<Context> {
 
 /** The context is a mutable record that lives for one run of the dialog. */
 export interface WizardDefinition<Context extends BasicsContext = BasicsContext> {
-  id: WizardId
   makeContext(prefill: WizardPrefill): Context
   /** The dialog adds a Summary page after the last step. */
   steps: WizardStep<Context>[]

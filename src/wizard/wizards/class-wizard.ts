@@ -27,7 +27,6 @@ interface ClassContext extends BasicsContext {
 const ATTRIBUTE = /^[A-Za-z]\w*\s*\(.*\)$/s
 
 export const classWizard: WizardDefinition<ClassContext> = {
-  id: 'class',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     flavor: prefillParam(prefill, 'flavor') ?? 'plain',

@@ -31,7 +31,6 @@ interface DetailsFormWizardState extends FormContext {
 }
 
 export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
-  id: 'details',
   makeContext: (prefill) => ({
     ...tableFormContext(prefill),
     masterTable: prefillTarget(prefill, 'AxTable'),

@@ -50,7 +50,6 @@ interface DialogWizardState extends FormContext {
 const DIALOG_FLAVORS = ['simple', 'parameter', 'progress']
 
 export const dialogWizard: WizardDefinition<DialogWizardState> = {
-  id: 'dialog',
   makeContext(prefill) {
     const flavor = DIALOG_FLAVORS.find((known) => known === prefillParam(prefill, 'flavor')) ?? 'parameter'
     return {

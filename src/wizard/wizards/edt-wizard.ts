@@ -31,7 +31,6 @@ interface EdtContext extends BasicsContext {
 export const DEFAULT_STRING_SIZE = '10'
 
 export const edtWizard: WizardDefinition<EdtContext> = {
-  id: 'edt',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     baseType: prefillParam(prefill, 'baseType') ?? 'string',

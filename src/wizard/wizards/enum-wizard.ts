@@ -32,7 +32,6 @@ interface EnumContext extends BasicsContext {
 }
 
 export const enumWizard: WizardDefinition<EnumContext> = {
-  id: 'enum',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     label: prefillParam(prefill, 'label') ?? '',

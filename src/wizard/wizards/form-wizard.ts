@@ -50,7 +50,6 @@ interface FormWizardState extends FormContext {
 }
 
 export const formWizard: WizardDefinition<FormWizardState> = {
-  id: 'form',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     ...FORM_DEFAULTS,

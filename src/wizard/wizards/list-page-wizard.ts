@@ -21,7 +21,6 @@ interface ListPageWizardState extends FormContext {
 }
 
 export const listPageWizard: WizardDefinition<ListPageWizardState> = {
-  id: 'listPage',
   makeContext: (prefill) => ({
     ...tableFormContext(prefill),
     table: prefillTarget(prefill, 'AxTable'),

@@ -29,7 +29,6 @@ const TARGETS: Record<MenuItemKind, { itemType: string; axType: string; word: st
 }
 
 export const menuItemWizard: WizardDefinition<MenuItemContext> = {
-  id: 'menu',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     kind: toKind(prefillParam(prefill, 'kind')),

@@ -143,7 +143,6 @@ const fieldsAndRangesStep: WizardStep<QueryContext> = {
 }
 
 export const queryWizard: WizardDefinition<QueryContext> = {
-  id: 'query',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     rootTable: prefillTarget(prefill, 'AxTable'),

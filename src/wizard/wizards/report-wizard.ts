@@ -131,7 +131,6 @@ const menuItemsStep: WizardStep<ReportContext> = {
 }
 
 export const reportWizard: WizardDefinition<ReportContext> = {
-  id: 'report',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     label: '',

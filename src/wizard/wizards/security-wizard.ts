@@ -76,7 +76,6 @@ const entryPointsStep: WizardStep<SecurityContext> = {
 }
 
 export const securityPrivilegeWizard: WizardDefinition<SecurityContext> = {
-  id: 'security',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     label: '',

@@ -90,7 +90,6 @@ const indexesStep: WizardStep<TableContext> = {
 }
 
 export const tableWizard: WizardDefinition<TableContext> = {
-  id: 'table',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     label: '',

@@ -14,7 +14,6 @@ interface ViewContext extends BasicsContext {
 }
 
 export const viewWizard: WizardDefinition<ViewContext> = {
-  id: 'view',
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     query: prefillTarget(prefill, 'AxQuery'),
