@@ -1,5 +1,5 @@
 import { canHaveChild } from './child-order'
-import { type ElementSpan, groupByTag, placeOf, scanDocument } from './scan-xml'
+import { describePosition, type ElementSpan, groupByTag, scanDocument } from './scan-xml'
 
 export interface RepeatedChild {
   parent: string
@@ -13,7 +13,8 @@ export function findRepeatedChild(text: string): RepeatedChild | undefined {
   const waiting = scanDocument(text)
   for (let parent = waiting.pop(); parent; parent = waiting.pop()) {
     const repeated = isList(parent) ? undefined : repeatedIn(parent)
-    if (repeated) return { parent: parent.tag, child: repeated.tag, place: placeOf(text, repeated.start) }
+    if (repeated)
+      return { parent: parent.tag, child: repeated.tag, place: describePosition(text, repeated.start) }
     waiting.push(...parent.children.toReversed())
   }
   return undefined

@@ -19,12 +19,12 @@ export class XmlError extends Error {
 
   constructor(message: string, text: string, offset: number) {
     super(message)
-    this.place = placeOf(text, offset)
+    this.place = describePosition(text, offset)
   }
 }
 
 /** The line and column of an offset, formatted for display. */
-export function placeOf(text: string, offset: number): string {
+export function describePosition(text: string, offset: number): string {
   const before = text.slice(0, offset)
   const lineStart = before.lastIndexOf('\n') + 1
   return `line ${before.split('\n').length}, column ${offset - lineStart + 1}`

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { elementRefKey } from '@tarn-forge/common/project-rules'
 import { findRepeatedChild } from '@tarn-forge/xml-metadata/repeated-child'
-import { placeOf, XmlError } from '@tarn-forge/xml-metadata/scan-xml'
+import { describePosition, XmlError } from '@tarn-forge/xml-metadata/scan-xml'
 import type { Repository } from 'es-git'
 import { parseProject } from '../../projects/rnrproj'
 import { findMarkerLines, hasConflictMarkers } from '../conflict-markers'
@@ -52,7 +52,7 @@ function findLeftMarker(text: string, sides: string[], isOfRenamed: boolean): st
   const left = findMarkerLines(text).find(({ line }) => isLeft(line))
   return (
     left &&
-    `the conflict marker "${left.line.split(' ', 1)[0]}" is still there (${placeOf(text, left.offset)})`
+    `the conflict marker "${left.line.split(' ', 1)[0]}" is still there (${describePosition(text, left.offset)})`
   )
 }
 
@@ -61,7 +61,7 @@ function findRepeatedLabel(text: string, sides: string[]): string | undefined {
   const [ours, theirs] = sides.map(labelsOf)
   for (const [id, [, second]] of labelsOf(text))
     if (second !== undefined && ours?.get(id)?.length === 1 && theirs?.get(id)?.length === 1)
-      return `it has more than one label ${id} (${placeOf(text, second)})`
+      return `it has more than one label ${id} (${describePosition(text, second)})`
   return undefined
 }
 
@@ -91,7 +91,8 @@ function findFault(text: string): string | undefined {
 function findNestedCode(text: string): string | undefined {
   let isInside = false
   for (const { 0: mark, 1: tag, index } of text.matchAll(/(<(?:Source|Declaration)>)?<!\[CDATA\[|\]\]>/g)) {
-    if (tag && isInside) return `${tag} begins before the code above it has ended (${placeOf(text, index)})`
+    if (tag && isInside)
+      return `${tag} begins before the code above it has ended (${describePosition(text, index)})`
     isInside = mark !== ']]>'
   }
   return undefined
