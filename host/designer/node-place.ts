@@ -7,7 +7,7 @@ export interface NodePlace {
   after?: string
 }
 
-export function placeOf(session: AnyDesignerSession, nodeId: string): NodePlace | undefined {
+export function nodePlaceOf(session: AnyDesignerSession, nodeId: string): NodePlace | undefined {
   const parentId = session.kind === 'form' ? session.document.nodes[nodeId]?.parentId : null
   if (parentId === undefined) return undefined
   const siblings = siblingIdsOf(session, parentId)

@@ -17,7 +17,7 @@ import { APPLIED, type DesignerResult } from '@tarn-forge/xml-metadata/designer/
 import type { UnrepeatedEdit } from './channels'
 import type { ElementDesigner, EngineDesigner } from './element-designer'
 import type { UncheckedIntent } from './intent-fields'
-import { indexAt, type NodePlace, placeOf } from './node-place'
+import { indexAt, type NodePlace, nodePlaceOf } from './node-place'
 import { revertEdit } from './revert-edit'
 
 export interface RecordedEdit {
@@ -120,14 +120,14 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     const properties = engine.inspector(nodeId)?.sections.flatMap(({ rows }) => rows) ?? []
     const propertyLabel = properties.find(({ property }) => property.key === intent.key)?.property.label
     const { nextId } = session
-    const from = placeOf(session, nodeId)
+    const from = nodePlaceOf(session, nodeId)
     const waiting = unrepeated.filter(hasNode)
     const applied = await engine.execute(intent)
     const command = undoStack.at(-1)
     if (!applied.ok || !command) return applied
     const members = membersOf(command).map(withoutRaw)
     const placed = members.find(({ type }) => type === 'reparent-node' || type === 'add-node')
-    const to = placed && placeOf(session, placed.type === 'add-node' ? placed.node.id : nodeId)
+    const to = placed && nodePlaceOf(session, placed.type === 'add-node' ? placed.node.id : nodeId)
     // What the user does now counts, not what the user wanted before the file changed.
     const settled = waiting.filter((one) => setsSameProperty(one.edit.intent, intent) || !hasNode(one))
     recorded.set(command, { number, intent, nextId, nodeLabel, propertyLabel, from, to, members, settled })
