@@ -1,8 +1,8 @@
 // What the properties in an element's XML refer to, by their names and places.
 import {
   ARRAY_INDEX,
+  namePlaceOf,
   type PartKind,
-  placeOf,
   settingPlace,
 } from '@tarn-forge/xml-metadata/designer/name-places'
 import type { MarkupProperty } from './markup-property'
@@ -13,7 +13,7 @@ export interface PartReference {
   name: string
 }
 
-/** Properties that name a part of another element, apart from those of `placeOf`. */
+/** Properties that name a part of another element, apart from those of `namePlaceOf`. */
 const PART_PROPERTIES: [property: RegExp, kind: PartReference['kind']][] = [
   [/Field$|^GroupBy$/, 'field'],
   [/DataSource$/, 'dataSource'],
@@ -45,7 +45,7 @@ export function namedPart({ name, value, path }: MarkupProperty): PartReference 
     }
     if (tag === 'AxFormExtensionControl' && /^(?:Parent|PreviousSibling)$/.test(name)) return 'control'
     // An extension has its new controls under another tag.
-    const place = placeOf(tag === 'FormControl' ? 'AxFormControl' : tag, name)
+    const place = namePlaceOf(tag === 'FormControl' ? 'AxFormControl' : tag, name)
     return place?.kind ?? PART_PROPERTIES.find(([property]) => property.test(name))?.[1]
   }
 }

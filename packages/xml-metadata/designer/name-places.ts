@@ -12,7 +12,7 @@ export interface NameChange {
   names: ReadonlyMap<string, string | undefined>
 }
 
-export interface Place {
+export interface NamePlace {
   kind: PartKind
   /**
    * What happens when the part is deleted: the property is cleared, the whole element that has the property is
@@ -30,11 +30,11 @@ const isOwnTable = (tableTag: string) => (path: readonly XmlNode[]) =>
     return table !== undefined && sameName(table, ownText(path[0]?.Name) ?? '')
   })
 
-const clear = (kind: PartKind): Place => ({ kind, onDelete: 'clear' })
-const remove = (kind: PartKind): Place => ({ kind, onDelete: 'remove' })
-const keep = (kind: PartKind): Place => ({ kind, onDelete: 'keep' })
+const clear = (kind: PartKind): NamePlace => ({ kind, onDelete: 'clear' })
+const remove = (kind: PartKind): NamePlace => ({ kind, onDelete: 'remove' })
+const keep = (kind: PartKind): NamePlace => ({ kind, onDelete: 'keep' })
 
-const DESIGN: Record<string, Place> = {
+const DESIGN: Record<string, NamePlace> = {
   DataSource: clear('dataSource'),
   TitleDataSource: clear('dataSource'),
   WorkflowDataSource: clear('dataSource'),
@@ -43,7 +43,7 @@ const DESIGN: Record<string, Place> = {
 }
 
 /** By tag, the properties that name a part of the same element. */
-const PLACES: Record<string, Record<string, Place>> = {
+const PLACES: Record<string, Record<string, NamePlace>> = {
   Design: DESIGN,
   AxFormDesign: DESIGN,
   AxFormControl: {
@@ -118,12 +118,12 @@ const NODE_LISTS: Record<string, readonly string[]> = {
 export const ARRAY_INDEX = /\[\d+\]$/
 
 /** Returns the place at which an element of this tag has the property, if that names a part. */
-export function placeOf(tag: string, key: string): Place | undefined {
+export function namePlaceOf(tag: string, key: string): NamePlace | undefined {
   return PLACES[tag]?.[key]
 }
 
 /** Returns what a setting of an extension control names, if that is a part of the form. */
-export function settingPlace(extension: string, setting: string): Place | undefined {
+export function settingPlace(extension: string, setting: string): NamePlace | undefined {
   // A form part names the menu item that it shows.
   const kind = extension === 'FormPartControl' ? undefined : SETTINGS.get(setting)
   return kind && clear(kind)
@@ -194,7 +194,7 @@ export function visitNames(
   tag: string,
   element: XmlNode,
   kind: PartKind,
-  visit: (name: string, place: Place, key: string, path: readonly XmlNode[]) => void,
+  visit: (name: string, place: NamePlace, key: string, path: readonly XmlNode[]) => void,
   ancestors: readonly XmlNode[] = [],
 ) {
   const path = [...ancestors, element]
@@ -209,12 +209,12 @@ export function visitNames(
   }
 }
 
-function placeAt(tag: string, key: string, path: readonly XmlNode[]): Place | undefined {
+function placeAt(tag: string, key: string, path: readonly XmlNode[]): NamePlace | undefined {
   if (tag === 'AxFormControlExtensionProperty' && key === 'Value') {
     const extension = path.findLast((element) => element.ExtensionProperties !== undefined)
     return settingPlace(ownText(extension?.Name) ?? '', ownText(path.at(-1)?.Name) ?? '')
   }
-  const place = placeOf(tag, key)
+  const place = namePlaceOf(tag, key)
   return place?.isOwn?.(path) === false ? undefined : place
 }
 

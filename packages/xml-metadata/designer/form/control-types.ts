@@ -6,7 +6,7 @@ import { nodesOf } from '../../metadata-record'
 import { isNode, type XmlNode } from '../../object-tree'
 import type { CanvasNode, PropertyBag } from '../document'
 import type { PropertyDescriptor } from '../inspector'
-import { type Place, settingPlace } from '../name-places'
+import { type NamePlace, settingPlace } from '../name-places'
 import type { FormControlContract } from './form-control-tree'
 import { DATA_SOURCE_TYPE, DESIGN_TYPE } from './form-nodes'
 import { controlHasChild, orderControlPropertyMap } from './form-order'
@@ -108,7 +108,7 @@ export function createRawRecord(widgetKey: string): RawRecord {
 }
 
 /** Returns what a property names that an extension control stores as a setting, if that is a part of the form. */
-export function extensionSettingPlace(widgetKey: string, key: string): Place | undefined {
+export function extensionSettingPlace(widgetKey: string, key: string): NamePlace | undefined {
   return settingPlace(EXTENSION_NAMES[widgetKey] ?? '', EXTENSION_SETTINGS[widgetKey]?.[key] ?? '')
 }
 

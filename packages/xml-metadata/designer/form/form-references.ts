@@ -4,7 +4,7 @@ import { isNode, type XmlNode } from '../../object-tree'
 import type { SingleCommand } from '../commands'
 import { toArray } from '../designer-values'
 import type { CanvasNode, PropertyValue } from '../document'
-import { followNames, type NameChange, placeOf, renamed, visitNames } from '../name-places'
+import { followNames, type NameChange, namePlaceOf, renamed, visitNames } from '../name-places'
 import { renamedNodes } from '../session'
 import { STRUCTURED_ROOT_NODE_ID } from '../structured/documents'
 import { extensionSettingPlace } from './control-types'
@@ -47,7 +47,7 @@ export function followedBaseValues(session: FormDesignerSession): BaseValues {
     }),
   )
   function follow(type: string, key: string, value: PropertyValue | undefined) {
-    const place = placeOf(tagOf(type), key) ?? extensionSettingPlace(type, key)
+    const place = namePlaceOf(tagOf(type), key) ?? extensionSettingPlace(type, key)
     for (const change of changes) {
       const name = place?.kind === change.kind ? renamed(change, `${value ?? ''}`) : undefined
       if (name) return name
@@ -72,7 +72,7 @@ export function requiredDataSources({
 }: CanvasNode): { key: string; name: string }[] {
   const tag = tagOf(type)
   const inBag = Object.entries(properties).flatMap(([key, value]) => {
-    const place = placeOf(tag, key)
+    const place = namePlaceOf(tag, key)
     return place?.kind === 'dataSource' && place.onDelete === 'keep' && value
       ? [{ key, name: `${value}` }]
       : []
@@ -118,7 +118,7 @@ function commandsFor(node: CanvasNode, change: NameChange): SingleCommand[] {
   const { id: nodeId, type, properties, opaque, extensionProperties } = node
   const tag = tagOf(type)
   const commands = Object.entries(properties).flatMap(([key, previousValue]): SingleCommand[] => {
-    const place = placeOf(tag, key) ?? extensionSettingPlace(type, key)
+    const place = namePlaceOf(tag, key) ?? extensionSettingPlace(type, key)
     const name = place?.kind === change.kind ? renamed(change, `${previousValue}`) : undefined
     const isKept = name === '' && place?.onDelete !== 'clear'
     // An extension's value isn't the form's to change.
