@@ -49,7 +49,7 @@ function readParts(xml: string): NewParts {
     /^(Ax\w+?)(Simple)?Extension$/.exec(tag)?.[1],
   ]
   if (extendedType && extended.length > 1) add(extended[0]!, [extendedType])
-  visit(root, [placeOf(tag, root)])
+  visit(root, [pathStep(tag, root)])
   return {
     fields: nodesOf(root.Fields, 'AxTableField').map(({ Name }) => textOf(Name)),
     references: [...found.values()],
@@ -66,12 +66,12 @@ function readParts(xml: string): NewParts {
           for (const [, name = ''] of textOf(child).matchAll(EXTENDING_ATTRIBUTE)) add(name)
         if (key === 'Declaration')
           for (const [, name = ''] of textOf(child).matchAll(BASE_CLASS)) add(name, ['AxClass'])
-        if (isNode(child)) visit(child, [placeOf(key, child), ...path])
+        if (isNode(child)) visit(child, [pathStep(key, child), ...path])
       }
     }
   }
 }
 
-function placeOf(tag: string, node: XmlNode): PropertyPlace['path'][number] {
+function pathStep(tag: string, node: XmlNode): PropertyPlace['path'][number] {
   return { tag, valueOf: (property) => textOf(node[property]) }
 }

@@ -260,12 +260,12 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
       ),
     ].filter(({ problem }) => problem.file)
     const inOrder = step > 0 ? all : all.reverse()
-    const last = lastOpened && placeOf(lastOpened)
+    const last = lastOpened && currentPlace(lastOpened)
     const next = inOrder.find((place) => last && comparePlaces(place, last) * step > 0) ?? inOrder[0]
     if (next) await openProblem(next, true)
   }
 
-  function placeOf({ currentLine, ...place }: OpenedProblem): Place {
+  function currentPlace({ currentLine, ...place }: OpenedProblem): Place {
     const problem = { ...place.problem, line: currentLine() }
     const group = buildGroups.find(({ uri }) => uri === normalizeUri(problem.file ?? ''))
     const built = place.isOfBuild ? undefined : group?.located.find((other) => isSame(other, problem))
