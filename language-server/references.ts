@@ -142,7 +142,7 @@ export function* findReferencesIndexed(
     isCut ||= found.length >= cap
     return found
   }
-  const models = ownModels(workspace, near)
+  const models = orderModels(workspace, near)
   /** Returns the candidates in the user's own models, given the first of all, which often have enough of them. */
   const candidatesInOwn = (all: string[], filter: CandidateFilter, cap: number) => {
     const own = all.filter((file) => models.rankOf(file) < models.own.length)
@@ -249,7 +249,7 @@ interface ModelOrder {
  * Returns the models whose references come first: that of the document, then all others that aren't Microsoft's.
  * If the document is Microsoft's, its model comes after them.
  */
-export function ownModels({ root, index }: WorkspaceIndex, near: string | undefined): ModelOrder {
+export function orderModels({ root, index }: WorkspaceIndex, near: string | undefined): ModelOrder {
   if (near === undefined) return { own: [], ownRanks: 0, rankOf: () => 0 }
   const models = listModels(index)
   const names = new Set(models.map(({ name }) => name.toLowerCase()))

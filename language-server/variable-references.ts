@@ -13,7 +13,7 @@ import { type CodePosition, codePositionsIn, enclosingMethod, locationInDocument
 import { extendedElementIn, isSameName } from './members'
 import { createNameResolver, type NameDeclaration, type ResolvedName } from './name-resolution'
 import { functionAround } from './name-syntax'
-import { type FoundReferences, findReferencesIndexed, ownModels, searchFiles } from './references'
+import { type FoundReferences, findReferencesIndexed, orderModels, searchFiles } from './references'
 import { type WordInCode, wordUsesIn } from './word-uses'
 import { wordOffsets } from './words'
 import { locationOf, type WorkspaceIndex } from './workspace'
@@ -119,7 +119,7 @@ function* findClassField(
         [files],
         field.name,
         ({ uri, text }) => offsetsIn(uri, text).map((offset) => ({ offset })),
-        { models: ownModels(workspace, document.uri), hasAllOwn: true },
+        { models: orderModels(workspace, document.uri), hasAllOwn: true },
       )
     : { locations: [], truncated: false }
   const documentUri = canonicalFileUriKey(document.uri)
