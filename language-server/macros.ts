@@ -11,9 +11,9 @@ import {
 import type { Location } from 'vscode-languageserver/node'
 import { firstRegion } from './cdata'
 import { type CodePosition, type CodeText, enclosingMethod, locationInDocument } from './code-position'
+import { elementDeclarations } from './element-declarations'
 import { classAndBases, isSameName } from './members'
 import type { NameDeclaration } from './name-resolution'
-import { elementsNamed } from './named-elements'
 import { uniqueByName } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -52,7 +52,7 @@ export function findMacro(
   const isWanted = (macro: MacroDefinition) => isSameName(macro.name, name)
   const own = ownMacros(code).find(isWanted)
   if (own) return [{ ...own, owner: null, type: null }]
-  const library = elementsNamed(workspace, name, (type) => type === 'AxMacroDictionary')
+  const library = elementDeclarations(workspace, name, (type) => type === 'AxMacroDictionary')
   if (library.length > 0) return library
   for (const macro of includedMacros(code, workspace)) {
     if (isWanted(macro)) return [{ ...macro, owner: null, type: null }]

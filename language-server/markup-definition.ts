@@ -4,6 +4,7 @@ import { METHOD_PROPERTIES, tableOfDataSource } from '@tarn-forge/metadata-index
 import { type Element, type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { namedElementTypes, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
+import { elementDeclarations } from './element-declarations'
 import { type MarkupProperty, propertyAt } from './markup-property'
 import {
   indexedMembers,
@@ -14,7 +15,6 @@ import {
   ownersNamed,
   partMember,
 } from './members'
-import { elementsNamed } from './named-elements'
 import type { OpenDocument } from './parsed-documents'
 import { namedPart, type PartReference } from './property-references'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
@@ -51,7 +51,7 @@ export function findInMarkup(
   if (types) {
     // The name of an extension is that of the extended element, a dot, and a suffix.
     const elements = types.map((type) =>
-      elementsNamed(workspace, value.replace(/\..*/, ''), (other) => other === type),
+      elementDeclarations(workspace, value.replace(/\..*/, ''), (other) => other === type),
     )
     const found = elements.find(({ length }) => length > 0) ?? []
     return found.flatMap(({ locate }) => locate() ?? [])

@@ -5,13 +5,13 @@ import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { XppNode } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, locationInDocument } from './code-position'
+import { attributeClass, elementDeclarations } from './element-declarations'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { findMacro } from './macros'
 import type { TableField } from './markup-names'
 import { createMemberResolver, type MemberResolver } from './member-resolver'
 import { isIndex, isSameName, type Member, type OwnType, XPP_TYPES } from './members'
 import { canName, isAttributeName, isQueriedField } from './name-syntax'
-import { attributeClass, elementsNamed } from './named-elements'
 import { ownTypesAt } from './own-type'
 import { createTypeResolver, type TypeResolver } from './type-resolver'
 import { createVariableResolver, type VariableResolver } from './variable-resolver'
@@ -139,7 +139,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
   )
   const { memberNamed, membersOf, membersFor } = members
   const elements = (name: string, isWanted: (type: string) => boolean) =>
-    elementsNamed(workspace, name, isWanted)
+    elementDeclarations(workspace, name, isWanted)
   const typesNamed = (name: string) => elements(name, (type) => XPP_TYPES.includes(type))
 
   function declarationsAt(offset: number): NameDeclaration[] | null {

@@ -3,7 +3,7 @@ import type { NameDeclaration } from './name-resolution'
 import { locateName, type WorkspaceIndex } from './workspace'
 
 /** Returns the declarations of the elements that have the name and a wanted type, such as "AxTable". */
-export function elementsNamed(
+export function elementDeclarations(
   workspace: WorkspaceIndex | null,
   name: string,
   isWanted: (type: string) => boolean,
@@ -20,6 +20,6 @@ export function elementsNamed(
 
 /** Returns the name of the class that an attribute means: `[Obsolete]` can stand for `ObsoleteAttribute`. */
 export function attributeClass(workspace: WorkspaceIndex | null, name: string): string {
-  const [found] = elementsNamed(workspace, `${name}Attribute`, (type) => type === 'AxClass')
+  const [found] = elementDeclarations(workspace, `${name}Attribute`, (type) => type === 'AxClass')
   return found?.type ?? name
 }
