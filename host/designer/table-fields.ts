@@ -1,25 +1,11 @@
 // Finds the fields that a table has, whichever model adds them.
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
+import { RECORD_FIELDS } from '@tarn-forge/common/record-members'
 import { nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { DATA_SOURCE_TYPES, MAX_TABLE_ANCESTORS } from './data-source-fields'
 import { findElement, type MetadataAccess, readExtensions } from './related-elements'
-
-/** The fields that a table has without listing them. */
-export const SYSTEM_FIELDS = new Map([
-  ['dataareaid', 'string'],
-  ['createdby', 'string'],
-  ['modifiedby', 'string'],
-  ['recid', 'int64'],
-  ['partition', 'int64'],
-  ['tableid', 'int'],
-  ['recversion', 'int'],
-  ['createddatetime', 'utcdatetime'],
-  ['modifieddatetime', 'utcdatetime'],
-  ['createdtransactionid', 'int64'],
-  ['modifiedtransactionid', 'int64'],
-])
 
 /** An element that a form's data source names. */
 export interface DataSourceElement {
@@ -36,7 +22,7 @@ export async function findDataSourceElement(
     const lists = await readFieldLists(access, name)
     if (lists.some(({ isMissing }) => isMissing)) return {}
     const fields = lists.flatMap((list) => list.fields.map(({ Name }) => textOf(Name)))
-    if (lists.length > 0) return { fields: [...fields, ...SYSTEM_FIELDS.keys()] }
+    if (lists.length > 0) return { fields: [...fields, ...Object.keys(RECORD_FIELDS)] }
     const rows = await Promise.all(
       DATA_SOURCE_TYPES.map(([type]) => access.findElements({ type, search: name, limit: 1 })),
     )
@@ -52,8 +38,9 @@ export async function readFieldNames(
   access: MetadataAccess,
   table: string,
 ): Promise<(name: string) => boolean> {
-  const names = new Set((await readFields(access, table)).map(({ Name }) => textOf(Name).toLowerCase()))
-  return (name) => names.has(name.toLowerCase()) || SYSTEM_FIELDS.has(name.toLowerCase())
+  const declared = (await readFields(access, table)).map(({ Name }) => textOf(Name))
+  const names = new Set([...declared, ...Object.keys(RECORD_FIELDS)].map((name) => name.toLowerCase()))
+  return (name) => names.has(name.toLowerCase())
 }
 
 /** The fields that one element adds to a table. */

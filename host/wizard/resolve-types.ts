@@ -1,4 +1,5 @@
 import { sameName } from '@tarn-forge/common/model-rules'
+import { RECORD_FIELDS } from '@tarn-forge/common/record-members'
 import type { DataType, ResolvedTypes } from '@tarn-forge/scaffolding/builders/builder'
 import { fieldTypeOf } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
@@ -6,7 +7,7 @@ import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-met
 import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
 import { DATA_SOURCE_TYPES, findDataSourceFields } from '../designer/data-source-fields'
 import { findEdt, findElement, type MetadataAccess } from '../designer/related-elements'
-import { readFields, SYSTEM_FIELDS } from '../designer/table-fields'
+import { readFields } from '../designer/table-fields'
 
 const FIELD_CLASS = /^Ax(TableField|MapField|ViewFieldComputed|DataEntityViewUnmappedField)/
 /** Ends the search for a field's type if views are based on each other in a cycle. */
@@ -36,8 +37,8 @@ export async function buildWithTypes<T>(
     if (field?.DataField && field.table && depth < MAX_VIEW_DEPTH)
       return readFieldType(textOf(field.table), textOf(field.DataField), depth + 1)
     if (field) return typeOfField(access, field)
-    const baseType = SYSTEM_FIELDS.get(name.toLowerCase())
-    return baseType ? { baseType } : undefined
+    const [, type] = Object.entries(RECORD_FIELDS).find(([system]) => sameName(system, name)) ?? []
+    return type ? { baseType: type === 'str' ? 'string' : type } : undefined
   }
 
   const types: ResolvedTypes = {
