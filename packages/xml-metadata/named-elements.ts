@@ -37,7 +37,7 @@ const ELEMENT_PROPERTIES: [property: RegExp, types: string[]][] = [
 ]
 
 /** Properties whose elements are only looked up at run time, so that a model needs no reference to name them. */
-const RUN_TIME_PROPERTIES = /(?:Ref|ConfigurationKey)$|^FormHelp$/
+const RUN_TIME_PROPERTIES = /(?:Ref|ConfigurationKey)$|^(?:FormHelp|ParentKey|PresenceClass)$/
 
 /** Properties that name an element whose type is in another property, whose first value is left out. */
 const TYPED_PROPERTIES = mapOf<[typeProperty: string, types: Record<string, string>]>({

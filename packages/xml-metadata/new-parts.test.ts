@@ -25,6 +25,8 @@ test.each([
   ['<AxMenuItemAction><Object>Job</Object></AxMenuItemAction>', ['Job']],
   // A table can open a form of a model that is built on its own one.
   ['<AxTable><FormRef>Cars</FormRef><ConfigurationKey>Fleet</ConfigurationKey></AxTable>', []],
+  ['<AxEdt><FormHelp>CarLookup</FormHelp><PresenceClass>CarPresence</PresenceClass></AxEdt>', []],
+  ['<AxConfigurationKey><ParentKey>Fleet</ParentKey></AxConfigurationKey>', []],
   ['<AxMenu><constructor><Name>A</Name></constructor><constructor>B</constructor></AxMenu>', []],
   [
     '<AxClass><SourceCode><Declaration>/// class A extends C\npublic final class A extends B {}</Declaration></SourceCode></AxClass>',
