@@ -28,8 +28,11 @@ export interface AddNodeIntent {
 
 /** An edit as the page requests it. The host turns it into an undoable command. */
 export type DesignerIntent =
-  /** Without a value, it removes the explicit value. In a form, an empty text also removes the one in the file. */
-  | { kind: 'set-property'; nodeId: string; key: string; value?: PropertyValue }
+  /**
+   * Without a value, it removes the explicit value. In a form, an empty text also removes the one in the file. If the
+   * property no longer has the value that it `replaces`, the user decides between the two; "" stands for none.
+   */
+  | { kind: 'set-property'; nodeId: string; key: string; value?: PropertyValue; replaces?: PropertyValue }
   | AddNodeIntent
   | { kind: 'remove-node'; nodeId: string }
   /** `index` is the new position among the node's siblings. */

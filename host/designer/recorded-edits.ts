@@ -83,7 +83,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
 
   const designer: ElementDesigner = {
     ...engine,
-    execute: (intent) => (intent.kind === 'decide' ? decide(intent) : execute(intent)),
+    execute: (intent) => (intent.kind === 'decide' ? decide(intent) : executeOrAsk(intent)),
     undo,
     redo,
     snapshot: (history) => engine.snapshot(withUnrepeated(history)),
@@ -112,6 +112,18 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
   function withUnrepeated<History extends object>(history: History) {
     if (unrepeated.length === 0) return history
     return { ...history, unrepeated: unrepeated.map(({ edit: _edit, ...shown }) => shown) }
+  }
+
+  /** Lets the user decide if the property has got another value than the one that the edit replaces. */
+  async function executeOrAsk({ replaces, ...intent }: UncheckedIntent): Promise<DesignerResult> {
+    const { nodeId, key, value = '' } = intent
+    const current = findPropertyValue(session, String(nodeId), String(key)) ?? ''
+    const applied = await execute(intent)
+    if (!applied.ok || replaces === undefined || current === replaces || current === value) return applied
+    const edit = recorded.get(undoStack.at(-1)!)!
+    takeBack()
+    addUnrepeated(edit, fileHas(current))
+    return applied
   }
 
   async function execute(intent: UncheckedIntent, number = ++lastNumber): Promise<DesignerResult> {
@@ -281,7 +293,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     takeBack()
     if (kind !== 'set-property') return { reason: 'the file has changed there', canApply: true }
     const current = findPropertyValue(session, String(nodeId), String(key))
-    return current === value ? undefined : { reason: `the file now has ${quote(current)}`, canApply: true }
+    return current === value ? undefined : fileHas(current)
   }
 
   /** Whether the file has what it had before the edit. */
@@ -350,6 +362,10 @@ function describe({ intent, nodeLabel, propertyLabel, members }: RecordedEdit): 
   if (kind === 'remove-node') return `Deleting "${nodeLabel}"`
   const added = members.find((member) => member.type === 'add-node')
   return added ? `Adding "${added.node.properties.Name}"` : `Moving "${nodeLabel}"`
+}
+
+function fileHas(value: unknown): Obstacle {
+  return { reason: `the file now has ${quote(value)}`, canApply: true }
 }
 
 function quote(value: unknown): string {

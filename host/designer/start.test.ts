@@ -388,6 +388,24 @@ test('edits that do not fit the changed file wait until the user decides or the 
   expect(text()).toMatch(/<HelpText>help<.*<Label>other</s)
 })
 
+test('a value that was typed while the file got another one waits for a decision', async () => {
+  const { edit } = await start().open()
+  const type = async (value: string, replaces: string) => {
+    const intent = { kind: 'set-property', nodeId: 'f0', key: 'Label', value, replaces } as const
+    const { state } = (await edit(intent)) as OpenedDesigner
+    return [state?.canUndo, state?.unrepeated?.map(({ message }) => message)]
+  }
+  await edit(set('f0', 'Label', 'theirs'))
+  expect(await type('theirs', 'old')).toEqual([true, undefined])
+  expect(await type('mine', 'theirs')).toEqual([true, undefined])
+  expect(await type('typed', 'theirs')).toEqual([
+    true,
+    ['Setting "Label" of "Id" to "typed" was not repeated: the file now has "mine".'],
+  ])
+  await edit({ kind: 'decide', edit: 4, apply: true })
+  expect(await type('again', 'typed')).toEqual([true, undefined])
+})
+
 test('an edit that waits for a decision is settled by the next edit of its property, and by deleting its node', async () => {
   const { edit, call, path, text } = await start().open()
   const withLabel = (label: string) => TABLE.replace('<Name>Id</Name>', `$&<Label>${label}</Label>`)

@@ -310,7 +310,9 @@ test('a file changed by another program is loaded again with the same node selec
   await expect.poll(() => texts('.designer-nodes .row-text')).toEqual(['Fuel (enum)', 'Newer', 'B'])
   await answer('designer.command', { ok: true, state: changed })
   await page.keyboard.type('ed\n')
-  await expect.poll(() => called('designer.command')).toMatchObject([[{ intent: { value: 'typed' } }]])
+  await expect
+    .poll(() => called('designer.command'))
+    .toMatchObject([[{ intent: { value: 'typed', replaces: '' } }]])
   const decided = { ...stateWith(['Newer', 'B']), unrepeated: unrepeated.slice(0, 1) }
   await answer('designer.command', { ok: true, state: decided })
   // The other edit moves to the place of the decided one, under the second click.

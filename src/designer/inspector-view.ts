@@ -97,6 +97,7 @@ export function createInspectorView(session: DesignerPanelSession) {
     if (nodeId === undefined || (formState && !node)) return { note: 'No node selected.' }
     if (node?.type === OPAQUE_TYPE) return loadRaw(node)
 
+    const updates = session.updates()
     const result = await bridge.designer.inspector({ sessionId, nodeId }).catch(asRefusal)
     if (!result.ok) return { note: result.reason || 'inspector unavailable' }
     const isFromExtension = node?.origin === 'extension'
@@ -106,9 +107,11 @@ export function createInspectorView(session: DesignerPanelSession) {
       title,
       rows: rows.map((row) => ({
         ...withRefusedValue(
-          propertyRow(row, node, (value) =>
-            session.send({ kind: 'set-property', nodeId, key: row.property.key, value }),
-          ),
+          propertyRow(row, node, (value) => {
+            // The file or another window may have changed the property while the user was typing.
+            const replaces = session.updates() === updates ? undefined : (row.value ?? '')
+            session.send({ kind: 'set-property', nodeId, key: row.property.key, value, replaces })
+          }),
           nodeId,
         ),
         disabled,

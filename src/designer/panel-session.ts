@@ -23,6 +23,8 @@ export interface DesignerPanelSession {
   snapshot(): DesignerSnapshot
   /** Takes over what the host reports of the same element. Don't call it while a request is under way. */
   update(snapshot: DesignerSnapshot): void
+  /** How often it has been taken over. */
+  updates(): number
   /** Whether a request is queued or under way. */
   isBusy(): boolean
   /** Whether the session has unsaved edits or refused texts, or may have once its requests have finished. */
@@ -87,6 +89,7 @@ export function createPanelSession(
   const runInOrder = createTaskQueue()
   let pending = 0
   let version = 0
+  let updates = 0
   let refusedValues = knownRefusals
 
   const session: DesignerPanelSession = {
@@ -99,7 +102,9 @@ export function createPanelSession(
     snapshot: () => snapshot,
     update(current) {
       snapshot = current
+      updates++
     },
+    updates: () => updates,
     isBusy: () => pending > 0,
     isUnsaved: () => pending > 0 || stateOf(snapshot).dirty || session.refusedValues().length > 0,
     refusedValues() {

@@ -3,7 +3,10 @@ import { isLeaving, onEditEnd } from '../dom/is-leaving'
 import { rowText } from '../dom/shown-text'
 import { type SelectOption, selectInput, setInvalid, setOptions, textInput } from './fields'
 
-/** The value of a property and how it is edited. Typed text is committed by Enter or by leaving the field. */
+/**
+ * The value of a property and how it is edited. Typed text is committed by Enter or by leaving the field, and reported to
+ * the `onChange` that belongs to the value that the user has replaced.
+ */
 export type PropertyValue =
   | { kind: 'readonly'; value: string }
   | {
@@ -95,6 +98,8 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
     ? h('textarea', { rows: 3, spellcheck: false })
     : textInput(current().kind === 'number' ? { type: 'number', step: 'any' } : {})
   // `defaultValue` is the text that was last shown or reported; anything else in the control is an edit in progress.
+  /** The property as it was when this edit began. Its value may have changed since. */
+  let edited: PropertyValue | undefined
 
   function commit() {
     if (control.value !== control.defaultValue && !control.validity.badInput) report()
@@ -102,7 +107,8 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
 
   function report() {
     control.defaultValue = control.value
-    const property = current()
+    const property = edited ?? current()
+    edited = undefined
     if (property.kind === 'text') {
       // A text area returns every line break as LF.
       const lineBreak = property.value.includes('\r\n') ? '\r\n' : '\n'
@@ -118,7 +124,11 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
     control.title = problem ?? ''
     control.placeholder = (property.kind === 'text' && property.placeholder) || ''
     const isEditing = document.activeElement === control && control.value !== control.defaultValue
-    if (isEditing) return
+    if (isEditing) {
+      edited ??= property
+      return
+    }
+    edited = property
     // Assigning the text that is already there does not move the caret.
     const value = `${property.value ?? ''}`
     control.readOnly = value.length > MAX_EDITABLE_LENGTH
