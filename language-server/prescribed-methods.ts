@@ -30,10 +30,11 @@ export function createPrescribedMethods(workspace: WorkspaceIndex | null): IsPre
     const { bases, extended, form } = headerIn(type)
     const direct = [extended, form, ...bases].filter((name) => name !== null)
     if (!hierarchy) return direct.length > 0 ? undefined : false
+    const kind = form === null ? 'type' : extendedKind(type) === 'formstr' ? 'form' : 'part'
     return direct.some((base) =>
       [...hierarchy.withAncestors(base)].some(
         (ancestor) =>
-          methodNamesOf(workspace.index, ancestor).has(method) ||
+          methodNamesOf(workspace.index, `${kind} ${ancestor}`).has(method) ||
           // Other types without an index entry are classes of the platform's kernel, whose methods are in camelCase.
           (isNetInterface(ancestor) && hierarchy.headerOf(ancestor) === null),
       ),
@@ -44,24 +45,36 @@ export function createPrescribedMethods(workspace: WorkspaceIndex | null): IsPre
 /** A class has few ancestors, but these can have hundreds of methods. */
 const MAX_KEPT_TYPES = 500
 
-const methodNamesOf = keepEachWhileUnchanged(
-  MAX_KEPT_TYPES,
-  ({ db }, type) =>
-    new Set(
-      db
-        .prepare<[string], string>(
-          'SELECT m.name FROM elements e CROSS JOIN methods m ON m.element_id = e.id WHERE e.name = ?',
-        )
-        .pluck()
-        .all(type),
-    ),
-)
+/**
+ * The key has the kind, since a form can have the name of a table or class, and the name. In a form, the names of its
+ * own methods are indented like that of its class declaration, and those of its parts further.
+ */
+const methodNamesOf = keepEachWhileUnchanged(MAX_KEPT_TYPES, ({ db }, key) => {
+  const [kind, type = ''] = key.split(' ')
+  const isWanted =
+    kind === 'type'
+      ? `e.type <> 'AxForm'`
+      : `e.type = 'AxForm' AND m.name_column ${kind === 'form' ? '=' : '>'}
+         (SELECT name_column FROM methods WHERE element_id = e.id AND ordinal = 0)`
+  return new Set(
+    db
+      .prepare<[string], string>(
+        `SELECT m.name FROM elements e CROSS JOIN methods m ON m.element_id = e.id
+         WHERE e.name = ? AND ${isWanted}`,
+      )
+      .pluck()
+      .all(type),
+  )
+})
 
 function wrapsBuiltIn(type: XppNode, method: string): boolean {
-  return type.childrenOfType('attribute').some(({ text }) => {
-    const [, kind = ''] = /^ExtensionOf\s*\(\s*(\w+)/i.exec(text) ?? []
-    return BUILT_IN_METHODS[kind.toLowerCase()]?.some((name) => isSameName(name, method))
-  })
+  return BUILT_IN_METHODS[extendedKind(type)]?.some((name) => isSameName(name, method)) ?? false
+}
+
+/** Returns the function that names what an extension class extends, in lower case; "" for any other class. */
+function extendedKind(type: XppNode): string {
+  const attributes = type.childrenOfType('attribute').map(({ text }) => text)
+  return /^ExtensionOf\s*\(\s*(\w+)/im.exec(attributes.join('\n'))?.[1]?.toLowerCase() ?? ''
 }
 
 function methodsWithEvents(family: string): string[] {
