@@ -227,6 +227,18 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
     },
   ],
   [
+    'a static method that an extension class wraps',
+    'Car.find',
+    {
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxClass/Car_Extension': axClass(
+        'Car_Extension',
+        '[ExtensionOf(tableStr(Car))] final class Car_Extension { }',
+        'static Car find() { return next «find»(); }',
+      ),
+    },
+  ],
+  [
     'after comments and strings that contain the start of another comment',
     'Car.find',
     {

@@ -59,7 +59,7 @@ const METHOD_FUNCTIONS = (
 const MAX_ARGUMENTS_LENGTH = 12
 
 /** The tokens before the name of a method that is called on an object. The last two stand for unusual gaps. */
-const AFTER_OBJECT = [...[tokensOf('.'), tokensOf('next')].map((tokens) => tokens.join(' ')), '$n', '$s']
+const AFTER_OBJECT = [tokensOf('.').join(' '), '$n', '$s']
 /** In tokens; enough for the widest spacing of `Type::method`. */
 const MAX_QUALIFIER_LENGTH = 5
 const BRACKETS = ['(', ' (', '\n(']
@@ -89,6 +89,7 @@ export function candidateFilesForMethod(
   const onObject = AFTER_OBJECT.map((start) => phrase(`${start} ${name}`))
   const calls = calledOn
     ? [
+        phraseOf(`next ${method}`),
         ...(calledOn.object ? onObject : []),
         ...calledOn.types
           .slice(0, MAX_ALTERNATIVES)
