@@ -134,6 +134,8 @@ export function createMemberResolver(
     return {
       declaration: `${type?.text ?? ''} ${name.text}${node.child('parameter_list')?.text ?? ''}`,
       owner: null,
+      kind: 'local',
+      localOffset: name.startOffset,
       type: type?.child('type_identifier')?.text ?? null,
       locate: () => locationInDocument(code, code, name),
     }

@@ -1,6 +1,7 @@
 import type { Steps } from '@tarn-forge/metadata-index/steps'
 import type { XppParser } from './analyze'
 import type { CodePosition } from './code-position'
+import { findMacroReferences, macroDefinedAt } from './macro-references'
 import { enumValueInMarkup, fieldInMarkup, methodInMarkup, partInMarkup } from './markup-names'
 import {
   isMethodName,
@@ -34,6 +35,10 @@ export function findReferencesInCode(
   const near = code.document.uri
   const resolved = resolveName(code, index)
   const { name, token } = resolved
+  const macro = token?.is('macro_name')
+    ? { name: token.text.slice(1), definition: resolved.declaration?.locate() ?? null }
+    : macroDefinedAt(code.document, code.offset + code.shift)
+  if (macro) return findMacroReferences(index, macro, near)
   const variable = findVariableReferences(parser, code, index, resolved)
   if (variable) return variable
   const field = namedField(resolved)
@@ -64,6 +69,8 @@ export function findReferencesInMarkup(
   const near = document.uri
   const text = document.getText()
   const name = wordAt(text, offset) ?? ''
+  const macro = macroDefinedAt({ uri: near, text }, offset)
+  if (macro) return findMacroReferences(index, macro, near)
   const field = fieldInMarkup(document, offset, index)
   if (field) return findFieldReferences(index, field, near)
   const enumValue = enumValueInMarkup(document, offset)

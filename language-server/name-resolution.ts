@@ -34,7 +34,7 @@ export interface NameDeclaration {
   partType?: string
   /** Whether code outside the class, its subclasses and its extensions can name a field. */
   isPublic?: boolean
-  /** Where a local variable is declared in the tree. */
+  /** Where a local variable or function is declared in the tree. */
   localOffset?: number
   /** Null if it is built into the platform. */
   locate(): Location | null

@@ -313,7 +313,8 @@ export function findElementReferences(
     if (use.place === 'string') return hasItsCase
     const { token } = use
     if (isAttributeName(token)) return false
-    return canName('type', token) || namesTable(use) || (hasItsCase && !isMember(token))
+    if (canName('type', token)) return true
+    return (isQueriedTable(token) || (hasItsCase && !isMember(token))) && !namesVariable(use)
   }
   return findReferencesIndexed(workspace, word, {
     near,
@@ -349,14 +350,13 @@ function* attributesIn(document: Document, names: readonly string[]): Generator<
   }
 }
 
-/** Whether the word is a table in a query, and not a variable. */
-function namesTable({ token, scope }: WordInCode): boolean {
-  if (!isQueriedTable(token)) return false
+/** Whether the word, which can't name a type, is a variable and not a table that a query names. */
+function namesVariable({ token, scope }: WordInCode): boolean {
   const isDeclared =
     findDeclaration(scope.tree, token.text, scope.offset) ??
     (scope.header && findDeclaration(scope.header.tree, token.text, 0))
   // A form declares a variable for each of its data sources.
-  return !isDeclared && !/<AxForm[\s>]/.test(scope.document.text.slice(0, 300))
+  return isDeclared != null || /<AxForm[\s>]/.test(scope.document.text.slice(0, 300))
 }
 
 /** Finds the value of an enum, such as `SalesStatus::None`, but not those of other enums with the same name. */

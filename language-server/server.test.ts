@@ -671,7 +671,7 @@ test('members of an open document are those of its unsaved text', async () => {
 })
 
 test('references to an element leave out the variables and fields that are named after it', async () => {
-  const code = 'void run() { Rate rate = car.Rate; rate = Rate::find(); // one rate\n}'
+  const code = 'void run() { Rate rate = car.Rate; rate = Rate::find(); // one rate\nRate.run(); }'
   const root = tempFolder({
     'Fleet/Fleet/AxClass/Rate.xml': axClass('Rate', 'class Rate {}', 'void run() { }'),
     'Fleet/Fleet/AxClass/Car.xml': axClass('Car', 'class Car {}', code),
@@ -745,6 +745,36 @@ test('references to the value of an enum leave out equal values of other enums',
   }
 })
 
+test('references to a macro leave out other macros, methods and fields of that name', async () => {
+  const use = 'void run() { this.speed(#Speed); }'
+  const files = {
+    'AxClass/Car.xml': axClass('Car', 'class Car {\n#define.Speed(9)\n}', use),
+    'AxClass/Van.xml': axClass('Van', 'class Van {\n#Limits\n}', use),
+    'AxMacroDictionary/Limits.xml': FLEET['Fleet/Fleet/AxMacroDictionary/Limits.xml']!,
+  }
+  const root = tempFolder(
+    Object.fromEntries(Object.entries(files).map(([path, text]) => [`Fleet/Fleet/${path}`, text])),
+  )
+  const { open, request, formatLocations } = await startInProcess(root)
+  const inCar = ['AxClass/Car.xml #define.[Speed](9)', 'AxClass/Car.xml void run() { this.speed(#[Speed]); }']
+  const inVan = [
+    'AxClass/Van.xml void run() { this.speed(#[Speed]); }',
+    'AxMacroDictionary/Limits.xml <Source>#define.[Speed](130)</Source>',
+  ]
+  for (const [path, cursor, expected] of [
+    ['AxClass/Car.xml', '(#Sp|eed', inCar],
+    ['AxClass/Car.xml', 'define.Sp|eed', inCar],
+    ['AxClass/Van.xml', '(#Sp|eed', inVan],
+    ['AxMacroDictionary/Limits.xml', 'define.Sp|eed', inVan],
+  ] as const) {
+    const text = files[path].replace(cursor.replace('|', ''), cursor)
+    await open(text, `${pathToFileURL(root).pathname.slice(1)}/Fleet/Fleet/${path}`)
+    expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual(
+      expected,
+    )
+  }
+})
+
 test('references from a declaration are the uses that its lens counts', async () => {
   const { open, request, formatLocations } = await startInProcess()
   await open('class Pricing { void pri|ce() { } }')
@@ -777,6 +807,10 @@ describe('references of a variable are its uses', () => {
     [
       'a field, not the variables, methods and queried fields of that name',
       'class D { int «size»; void a() { «si|ze» = this.«Size» + this.size(); select size from b; } void b(int size) { size = 1; } }',
+    ],
+    [
+      'a local function, not the method of that name',
+      'class D { void a() { int «size»(int i) { } «si|ze»(1); this.size(); } int size() { } }',
     ],
     ['a field with many uses', `class D { int «siz|e»; void a() { ${'this.«size» = 1; '.repeat(50)}} }`],
   ])('%s', async (_name, text) => {

@@ -27,7 +27,7 @@ const MAX_HEADER_LENGTH = 1000
 const MAX_NAMED_CLASSES = 50
 
 /**
- * Finds the uses of a local variable, a parameter, a field of a class, or a data source or control of a form. Returns
+ * Finds the uses of a local variable or function, a parameter, a field of a class, or a data source or control of a form. Returns
  * null for other names.
  */
 export function findVariableReferences(
