@@ -1,3 +1,5 @@
+// Preview and commit plan a wizard's files in the same way, with a pure builder (`packages/scaffolding/builders/`). The
+// field and EDT types that the builder asks for are read through the index. Either all files are written or none.
 import type { AotService } from '../aot/aot-service'
 import type { OmitPrebuilt } from '../build/prebuilt-packages'
 import type { HostContext } from '../host-context'
