@@ -46,10 +46,12 @@ export function hasMethodInClass(code: string): boolean {
   return body !== -1 && code.includes('(', body)
 }
 
-/** Whether text follows the first closing brace that is indented like the method. Saves parsing all other methods. */
+/**
+ * Whether text follows the first closing brace in a line that is indented like the method. Saves parsing most of the
+ * other methods.
+ */
 export function hasCodeAfterMethod(code: string): boolean {
   const indentation = /^[ \t]*(?=\S)/m.exec(code)?.[0] ?? ''
-  const end = `\n${indentation}}`
-  const at = code.indexOf(end)
-  return at !== -1 && code.slice(at + end.length).trim() !== ''
+  const end = new RegExp(`^${indentation}(?:\\S.*?)?\\}`, 'm').exec(code)
+  return end !== null && code.slice(end.index + end[0].length).trim() !== ''
 }

@@ -41,6 +41,11 @@ test.each([
     element('class X\n{\n}', method('old', old), method('run', run), method('two', two)),
   ],
   [
+    'a method below that of one line',
+    element('class X\n{\n}', method('two', `${two}\n\n${run}`)),
+    element('class X\n{\n}', method('two', two), method('run', run)),
+  ],
+  [
     'a method above that of its <Source>',
     element('class X\n{\n}', method('old', `${run}\n\n${old}`)),
     element('class X\n{\n}', method('old', old), method('run', run)),
