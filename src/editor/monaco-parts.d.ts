@@ -71,6 +71,17 @@ declare module 'monaco-editor/editor/common/services/resolverService.js' {
   }>
 }
 
+declare module 'monaco-editor/editor/contrib/find/browser/findModel.js' {
+  import type { editor, IRange } from 'monaco-editor/editor.js'
+
+  export class FindModelBoundToEditorModel {
+    _editor: editor.ICodeEditor
+    _findMatches(findScopes: IRange[] | null, captureMatches: boolean, limit: number): editor.FindMatch[]
+    _regularReplaceAll(findScopes: IRange[] | null): void
+    selectAllMatches(): void
+  }
+}
+
 declare module 'monaco-editor/editor/common/model/indentationGuesser.js' {
   /** Lines are numbered from 1. */
   interface Lines {

@@ -1,5 +1,7 @@
 import { findNonElements } from '@tarn-forge/xml-metadata/non-elements'
 import { EditorExtensionsRegistry } from 'monaco-editor/editor/browser/editorExtensions.js'
+import { Selection } from 'monaco-editor/editor/common/core/selection.js'
+import { FindModelBoundToEditorModel } from 'monaco-editor/editor/contrib/find/browser/findModel.js'
 import type { editor, ISelection } from 'monaco-editor/editor.js'
 
 /** They select all occurrences in the document, or place a cursor in all lines above or below. */
@@ -19,9 +21,11 @@ const REORDERING = [
 
 /**
  * Keeps the editor's commands for a whole document from changing the markup of an element file together with its code:
- * they select only within the CDATA section of the cursor, or within the markup, and reorder only selected lines.
+ * they select only within the CDATA section of the cursor, or within the markup, and reorder only selected lines. The
+ * find widget's commands leave out the names of tags and attributes, which can be those of variables, too.
  */
 export function limitCommandsToSection(): void {
+  limitFindCommands()
   for (const action of EditorExtensionsRegistry.getEditorActions()) {
     const { run } = action
     if (SELECTING.includes(action.id)) {
@@ -29,19 +33,13 @@ export function limitCommandsToSection(): void {
         const model = editor.getModel()
         const selection = editor.getSelection()
         if (!model || !selection) return
-        const { setSelections } = editor
         const sectionOf = findSections(model)
         const section = sectionOf(selection)
-        // Filtering before the selections are set keeps Cursor Undo from selecting the others.
-        editor.setSelections = (selections, ...rest) => {
-          const kept = selections.filter((selected) => sectionOf(selected) === section)
-          if (kept.length > 0) setSelections.call(editor, kept, ...rest)
-        }
-        try {
-          run.call(action, accessor, editor, args)
-        } finally {
-          editor.setSelections = setSelections
-        }
+        selectOnly(
+          editor,
+          (selected) => sectionOf(selected) === section,
+          () => run.call(action, accessor, editor, args),
+        )
       }
     } else if (REORDERING.includes(action.id)) {
       action.run = (accessor, editor, args) => {
@@ -51,6 +49,46 @@ export function limitCommandsToSection(): void {
           run.call(action, accessor, editor, args)
       }
     }
+  }
+}
+
+function limitFindCommands() {
+  const { prototype } = FindModelBoundToEditorModel
+  const { _regularReplaceAll, selectAllMatches } = prototype
+  prototype._regularReplaceAll = function (scopes) {
+    const isInTag = findTags(this._editor.getModel()!)
+    this._findMatches = (...search) =>
+      prototype._findMatches
+        .apply(this, search)
+        .filter(({ range }) => !isInTag(Selection.fromRange(range, 0)))
+    try {
+      _regularReplaceAll.call(this, scopes)
+    } finally {
+      delete (this as Partial<typeof this>)._findMatches
+    }
+  }
+  prototype.selectAllMatches = function () {
+    const isInTag = findTags(this._editor.getModel()!)
+    selectOnly(
+      this._editor,
+      (selected) => !isInTag(selected),
+      () => selectAllMatches.call(this),
+    )
+  }
+}
+
+/** Runs a command that selects several ranges, and leaves out those that aren't to be selected. */
+function selectOnly(editor: editor.ICodeEditor, isKept: (selection: ISelection) => boolean, run: () => void) {
+  const { setSelections } = editor
+  // Filtering before the selections are set keeps Cursor Undo from selecting the others.
+  editor.setSelections = (selections, ...rest) => {
+    const kept = selections.filter(isKept)
+    if (kept.length > 0) setSelections.call(editor, kept, ...rest)
+  }
+  try {
+    run()
+  } finally {
+    editor.setSelections = setSelections
   }
 }
 
@@ -78,5 +116,18 @@ function findSections(model: editor.ITextModel) {
     return sections.find(
       ({ start, end }) => start <= Math.min(anchor, active) && Math.max(anchor, active) <= end,
     )?.id
+  }
+}
+
+/** Returns a function that tells whether a selection is inside a tag. Only elements with code have tags here. */
+function findTags(model: editor.ITextModel) {
+  const text = model.getLanguageId() === 'xml' ? model.getValue() : ''
+  if (!text.includes('<![CDATA[')) return () => false
+  const sectionOf = findSections(model)
+  return (selected: ISelection) => {
+    const { startLineNumber: lineNumber, startColumn: column } = Selection.liftSelection(selected)
+    const before = model.getOffsetAt({ lineNumber, column }) - 1
+    const isInMarkup = sectionOf(selected) === undefined
+    return isInMarkup && text.lastIndexOf('<', before) > text.lastIndexOf('>', before)
   }
 }
