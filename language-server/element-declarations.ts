@@ -14,6 +14,7 @@ export function elementDeclarations(
     declaration: `${element.type.replace(/^Ax/, '')} ${element.name}`,
     owner: element.model,
     type: element.name,
+    elementType: element.type,
     locate: () => locateName(workspace, element),
   }))
 }

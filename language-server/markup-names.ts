@@ -3,9 +3,11 @@ import { METHOD_PROPERTIES } from '@tarn-forge/metadata-index/data-bindings'
 import { type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { fieldNamedInMarkup } from './markup-definition'
-import { extendedElementIn } from './members'
+import { propertyAt } from './markup-property'
+import { extendedElementIn, isSameName } from './members'
 import type { EnumValue } from './name-resolution'
 import type { OpenDocument } from './parsed-documents'
+import { namedPart } from './property-references'
 import { wordAt } from './words'
 import type { WorkspaceIndex } from './workspace'
 
@@ -40,12 +42,20 @@ export function fieldInMarkup(
   return named && { table: named.owner, name: named.name }
 }
 
-/** Returns the part of an element that markup declares, such as a control or an index; null for any other name. */
+/** Returns the part of the element that markup declares or names, such as a control or an index; null for any other name. */
 export function partInMarkup(document: OpenDocument, offset: number): ElementPart | null {
-  const { line, character } = new LineStarts(document.getText()).positionAt(offset)
+  const text = document.getText()
+  const { line, character } = new LineStarts(text).positionAt(offset)
   const isHere = ({ name, at }: ElementPart) =>
     at.line - 1 === line && at.column - 1 <= character && character <= at.column - 1 + name.length
-  return readElement(document.getText())?.parts.find(isHere) ?? null
+  const parts = readElement(text)?.parts ?? []
+  const declared = parts.find(isHere)
+  if (declared) return declared
+  const property = propertyAt(text, offset)
+  const named = property && namedPart(property)
+  const isNamed = ({ name, type }: ElementPart) =>
+    isSameName(name, named!.name) && type.toLowerCase().endsWith(named!.kind.toLowerCase())
+  return (named && parts.find(isNamed)) ?? null
 }
 
 /** Returns the value of an enum that markup declares; null for any other name. */

@@ -1,8 +1,10 @@
 import type { Steps } from '@tarn-forge/metadata-index/steps'
+import { namedElementTypes } from '@tarn-forge/xml-metadata/named-elements'
 import type { XppParser } from './analyze'
 import type { CodePosition } from './code-position'
 import { findMacroReferences, macroDefinedAt } from './macro-references'
 import { enumValueInMarkup, fieldInMarkup, methodInMarkup, partInMarkup } from './markup-names'
+import { propertyAt } from './markup-property'
 import {
   isMethodName,
   namedEnumValue,
@@ -51,8 +53,10 @@ export function findReferencesInCode(
   const method = namedMethod(resolved)
   if (isMethodName(token)) return findMethodReferences(index, name, { near, ...method }, 'overriding')
   // A class is followed by a bracket, too, in `new Map()` and in attributes.
-  if (!method && namesElement(resolved))
-    return findElementReferences(index, resolved.declaration?.type ?? name, near)
+  if (!method && namesElement(resolved)) {
+    const { type, elementType = /<(Ax\w+)/.exec(code.document.text)?.[1] } = resolved.declaration ?? {}
+    return findElementReferences(index, type ?? name, near, elementType ? [elementType] : null)
+  }
   const isCall = token.nextToken?.text === '(' && !token.previousToken?.is('new') && !isAttributeName(token)
   return method || isCall
     ? findMethodReferences(index, name, { near, ...method }, 'all')
@@ -78,7 +82,7 @@ export function findReferencesInMarkup(
   const method = methodInMarkup(document, offset)
   if (method) return findMethodReferences(index, name, { near, ...method }, 'all')
   const part = partInMarkup(document, offset)
-  return part
-    ? findPartReferences(parser, { uri: near, text }, index, part)
-    : findElementReferences(index, name, near)
+  if (part) return findPartReferences(parser, { uri: near, text }, index, part)
+  const property = propertyAt(text, offset)
+  return findElementReferences(index, name, near, property && namedElementTypes(property))
 }

@@ -28,6 +28,8 @@ export interface NameDeclaration {
   isOfForm?: boolean
   /** The type of the value, for the members after a dot. Null for types without members, or if not known. */
   type: string | null
+  /** The type of an element, such as "AxTable". Absent for anything else. */
+  elementType?: string
   /** What kind of member or variable it is. Absent for elements and macros. */
   kind?: Member['kind'] | 'local'
   /** The type of the XML element that declares a field or a part. */

@@ -32,16 +32,17 @@ import {
 } from '@tarn-forge/metadata-index/data-bindings'
 import { createPositionFinder, readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Steps } from '@tarn-forge/metadata-index/steps'
-import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
+import { canNameElement, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, findDeclaration } from './code-position'
 import { createDeclaringType, type DeclaringType, type Relation } from './declaring-type'
 import { attributeClass } from './element-declarations'
 import { createExclusion } from './exclusion'
+import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { createFileResults } from './kept-references'
 import type { TableField } from './markup-names'
 import { createMemberMatcher } from './member-matcher'
-import { isSameName, ownersNamed } from './members'
+import { isSameName, ownersNamed, XPP_TYPES } from './members'
 import { type EnumValue, isDeclaredName, isMethodName } from './name-resolution'
 import { canName, isAttributeName, isMember, isQueriedTable } from './name-syntax'
 import { OF_FORM } from './own-type'
@@ -292,14 +293,16 @@ function openFilesWith({ root, openDocuments }: WorkspaceIndex, word: string): s
 
 /**
  * Finds the references to an element. Most variables are named after their type, in another letter case, and fields
- * after their extended data type. They are left out.
+ * after their extended data type. They are left out. `types` has the possible types of the element, because forms and
+ * tables often share their names. Null stands for any.
  */
 export function findElementReferences(
   workspace: WorkspaceIndex,
   word: string,
   near: string,
+  types: string[] | null,
 ): Steps<FoundReferences> {
-  const elements = findElements(workspace.index, word)
+  const elements = findElements(workspace.index, word).filter(({ type }) => !types || types.includes(type))
   const names = new Set(elements.map(({ name }) => name))
   if (names.size === 0) return findReferencesIndexed(workspace, word, { near })
   const inAttributes =
@@ -307,6 +310,7 @@ export function findElementReferences(
       ? attributeNames(word)
       : []
   const isReference = (use: WordUse, text: string) => {
+    if (types && !canMeanElement(types, use, text)) return false
     if (use.place === 'markup') return true
     if (use.place === 'comment') return false
     const hasItsCase = names.has(text.slice(use.offset, use.offset + word.length))
@@ -334,6 +338,23 @@ export function findElementReferences(
   })
 }
 
+/** Whether the place of a word allows an element of one of the types. */
+function canMeanElement(types: string[], use: WordUse, text: string): boolean {
+  const isOwnName =
+    use.place === 'markup'
+      ? text.lastIndexOf('<Name>', use.offset) === text.indexOf('<Name>')
+      : use.place === 'code' && isDeclaredName(use.token)
+  if (isOwnName) return types.includes(/<(Ax\w+)/.exec(text)?.[1]?.replace(/Extension$/, '') ?? '')
+  if (use.place === 'markup') return types.some((type) => canNameElement(use.tag, type))
+  if (use.place !== 'code') return true
+  const argument = intrinsicArgumentAfter(use.token.previousToken)
+  const isPossible =
+    argument?.arguments.length === 0
+      ? argument.category.isElement
+      : (type: string) => XPP_TYPES.includes(type)
+  return types.some(isPossible)
+}
+
 /** Yields the names of attributes that are among these, such as `Obsolete` in `[Obsolete('Use another.')]`. */
 function* attributesIn(document: Document, names: readonly string[]): Generator<Reference> {
   if (names.length === 0) return
@@ -356,7 +377,8 @@ function namesVariable({ token, scope }: WordInCode): boolean {
     findDeclaration(scope.tree, token.text, scope.offset) ??
     (scope.header && findDeclaration(scope.header.tree, token.text, 0))
   // A form declares a variable for each of its data sources.
-  return isDeclared != null || /<AxForm[\s>]/.test(scope.document.text.slice(0, 300))
+  const dataSource = new RegExp(`<AxForm\\w*DataSource\\b[^>]*>\\s*<Name>${token.text}<`, 'i')
+  return isDeclared != null || dataSource.test(scope.document.text)
 }
 
 /** Finds the value of an enum, such as `SalesStatus::None`, but not those of other enums with the same name. */

@@ -710,6 +710,49 @@ test('an attribute means a class, with or without the end of its name', async ()
   ])
 })
 
+test('references to a table, and to a form or data source of that name, are kept apart', async () => {
+  const form = axClass(
+    'Car',
+    'class Car extends FormRun { }',
+    'void run() { Car.insert(); info(formStr(Car)); }',
+  )
+    .replaceAll('AxClass', 'AxForm')
+    .replace(
+      '</AxForm>',
+      '<DataSources>\n<AxFormDataSource>\n<Name>Car</Name>\n<Table>Car</Table>\n</AxFormDataSource>\n</DataSources>\n<DataSource>Car</DataSource>\n</AxForm>',
+    )
+  const code = 'void run() { info(formStr(Car) + tableStr(Car)); }'
+  const table = '<AxTable>\n<Name>Car</Name>\n</AxTable>'
+  const root = tempFolder({
+    'Fleet/Fleet/AxForm/Car.xml': form,
+    'Fleet/Fleet/AxTable/Car.xml': table,
+    'Fleet/Fleet/AxClass/User.xml': axClass('User', 'class User { Car car; }', code),
+  })
+  const { open, request, formatLocations } = await startInProcess(root)
+  const folder = pathToFileURL(root).pathname.slice(1)
+  const find = async (text: string, path: string) => {
+    await open(text, `${folder}/Fleet/Fleet/${path}`)
+    return formatLocations(await request<Location[]>('textDocument/references', { context: {} }))
+  }
+  const ofTable = [
+    'AxClass/User.xml class User { [Car] car; }',
+    'AxClass/User.xml void run() { info(formStr(Car) + tableStr([Car])); }',
+    'AxForm/Car.xml <Table>[Car]</Table>',
+    'AxTable/Car.xml <Name>[Car]</Name>',
+  ]
+  expect(await find(table.replace('Car', 'Ca|r'), 'AxTable/Car.xml')).toEqual(ofTable)
+  expect(await find(form.replace('formStr(Car', 'formStr(Ca|r'), 'AxForm/Car.xml')).toEqual([
+    'AxClass/User.xml void run() { info(formStr([Car]) + tableStr(Car)); }',
+    'AxForm/Car.xml class [Car] extends FormRun { }',
+    'AxForm/Car.xml void run() { Car.insert(); info(formStr([Car])); }',
+  ])
+  expect(await find(form.replace('<DataSource>Car', '<DataSource>Ca|r'), 'AxForm/Car.xml')).toEqual([
+    'AxForm/Car.xml void run() { [Car].insert(); info(formStr(Car)); }',
+    'AxForm/Car.xml <Name>[Car]</Name>',
+    'AxForm/Car.xml <DataSource>[Car]</DataSource>',
+  ])
+})
+
 test('references to an index are in its table and in the functions that name it', async () => {
   const code = 'void run() { Plate plate; indexStr(Car, Plate); indexNum(Van, Plate); }'
   const table =

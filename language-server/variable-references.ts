@@ -166,10 +166,11 @@ function filesWithField(workspace: WorkspaceIndex, field: ClassField): string[] 
 function* partNamesInMarkup(text: string, { owner, name }: ClassField): Generator<number, void, void> {
   const form = /<AxForm[\s>][\s\S]*?<Name>(\w+)</.exec(text.slice(0, MAX_HEADER_LENGTH))?.[1]
   if (!form || !isSameName(form, owner)) return
+  const ownName = text.indexOf('<Name>')
   for (const { index, 0: tag } of text.matchAll(
-    new RegExp(`<(?:Name|(?:Data|Join)Source)>(?=${name}<)`, 'gi'),
+    new RegExp(`(?<!<Method>\\s*)<(?:Name|(?:Data|Join)Source)>(?=${name}<)`, 'gi'),
   ))
-    yield index + tag.length
+    if (index !== ownName) yield index + tag.length
 }
 
 /** Yields the offsets in a document at which the name means the field. */
