@@ -69,6 +69,23 @@ describe.skipIf(process.platform === 'win32')('with pac', () => {
     expect(await waiting).toEqual([{ ok: false }, { ok: false }])
   })
 
+  test("a wait for another operation's sign-in to the same environment can be cancelled", async () => {
+    const { start, selected } = setUp({ profiles: [A] })
+    const use = start()
+    let finish = (_result: { ok: boolean }) => {}
+    const create = vi.fn(() => new Promise<{ ok: boolean }>((resolve) => (finish = resolve)))
+    const signingIn = use(B, create)
+    await expect.poll(() => create.mock.calls.length).toBe(1)
+    const cancel = new AbortController()
+    const waiting = use(B, create, undefined, undefined, cancel.signal)
+    cancel.abort()
+    expect(await waiting).toEqual({ ok: false })
+    finish({ ok: true })
+    released(await signingIn)
+    expect(create).toHaveBeenCalledOnce()
+    expect(selected()).toEqual([])
+  })
+
   test('after a new sign-in, and after a failed one, the former is selected again', async () => {
     const { pac, start, selected, restored } = setUp({ profiles: [A] })
     const use = start()

@@ -14,7 +14,7 @@ import { runQuiet } from './tool-runner'
 export interface SignInRequest {
   dataverseUrl: string
   signal: AbortSignal
-  /** Cancels only the wait for another operation. */
+  /** Cancels only the wait for other operations. */
   waitSignal?: AbortSignal
   /** Signs in, if `pac` has no sign-in for the environment. */
   create(): Promise<Selection>
@@ -65,15 +65,23 @@ export function createPacSignIns(
     const { dataverseUrl, signal, waitSignal = signal, create, onWait } = request
     const cancelled = AbortSignal.any([signal, waitSignal])
     const wanted = new URL(dataverseUrl).host
-    while (host && host !== wanted) {
+    while (host && host !== wanted && !cancelled.aborted) {
       onWait(`pac is in use for ${host}; waiting until that has ended`)
       // It also ends when the signal is aborted.
       await once(events, 'free', { signal: cancelled }).catch(() => {})
-      if (cancelled.aborted) return { ok: false }
     }
+    if (cancelled.aborted) return { ok: false }
     host = wanted
     users++
-    const result = await enqueue(() => activate(dataverseUrl, signal, create)).catch((error: unknown) => {
+    let hasBegun = false
+    const activated = enqueue(() => {
+      if (cancelled.aborted) return { ok: false }
+      hasBegun = true
+      return activate(dataverseUrl, signal, create)
+    })
+    // Another operation for the same environment can take minutes to sign in.
+    const cancelledWait = once(cancelled, 'abort').then(() => (hasBegun ? activated : { ok: false }))
+    const result = await Promise.race([activated, cancelledWait]).catch((error: unknown) => {
       release()
       throw error
     })
