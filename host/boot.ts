@@ -23,7 +23,7 @@ import { createFileChangeLock } from './disk/change-files'
 import { askInContext } from './environment/ask-in-context'
 import { followSettings } from './environment/follow-settings'
 import { findDownloadedMetadata, resolveCurrentMetadataRoot } from './environment/metadata-root'
-import { createOpenContext } from './environment/open-context'
+import { createOpenContext, type OpenContextStore } from './environment/open-context'
 import { startEnvironmentService } from './environment/start'
 import { createToolchainFinder } from './environment/toolchain'
 import { startEventsService } from './events/start'
@@ -52,7 +52,7 @@ import { startProjectBuildService } from './projects/project-build'
 import { startProjectService } from './projects/start'
 import { startReportPreviewService } from './report-preview/start'
 import { startScaffoldService } from './scaffold/start'
-import { createSettingsFile } from './settings/settings-file'
+import { createSettingsFile, type SettingsFile } from './settings/settings-file'
 import { startSettingsService } from './settings/start'
 import type { DesktopShell, ShellWindow } from './shell/desktop-shell'
 import { createSplash } from './splash/splash'
@@ -73,8 +73,10 @@ import { startXppTestsService } from './xpp-tests/start'
  * started without waiting, so every channel has its handler by the time a page can call it.
  */
 export async function boot(desktop: DesktopShell): Promise<void> {
-  const host = createHostContext(desktop)
-  const openedSettings = host.settings.load()
+  const settings = createSettingsFile(desktop.dataFolder, desktop.secrets)
+  // Read once: if the file is locked now, `followSettings` has to know that the context lacks its environment.
+  const openedSettings = settings.load()
+  const host = createHostContext(desktop, settings, createOpenContext(openedSettings))
   const { shell } = host
   startErrorLogging(host)
   const splash = createSplash(shell)
@@ -337,10 +339,12 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   }
 }
 
-function createHostContext(desktop: DesktopShell): HostContext {
+function createHostContext(
+  desktop: DesktopShell,
+  settings: SettingsFile,
+  openContext: OpenContextStore,
+): HostContext {
   const log = createLogFile(desktop.dataFolder)
-  const settings = createSettingsFile(desktop.dataFolder, desktop.secrets)
-  const openContext = createOpenContext(settings)
   const shell = askInContext(desktop, openContext)
   const router = createRouter(shell.windows, openContext, reportUnexpected)
   return {

@@ -21,7 +21,7 @@ test('every channel of the table has a handler before the first window opens', a
     {},
     { windows: () => [], openWindow: () => new Promise(() => {}), onAllWindowsClosed: () => () => {} },
   )
-  const router = createRouter(shell.windows, createOpenContext({ load: () => ({}) }), () => {})
+  const router = createRouter(shell.windows, createOpenContext({}), () => {})
   const handle = vi.spyOn(router, 'handle')
   const on = vi.spyOn(router, 'on')
   vi.mocked(createRouter).mockReturnValue(router)

@@ -35,12 +35,11 @@ test('a changed setting switches the root once, also when the environment picker
 })
 
 test('settings that could not be read when the environment was opened are applied later', async () => {
-  const { settings, switches, ...host } = rootSwitchHost({
+  const { switches, ...host } = rootSwitchHost({
     environmentProfiles: [profile('a')],
     activeEnvironmentProfile: 'a',
   })
-  followSettings({ settings, ...host }, {})
-  settings.update((all) => Object.assign(all, { other: 1 }))
+  followSettings(host, {})
   await expect.poll(() => switches).toEqual([{ root: '/a', configId: null }])
 })
 

@@ -49,7 +49,7 @@ export function followSettings(
     return { root, unavailableReason }
   }
 
-  settings.onChanged(() => {
+  function follow() {
     const stored = settings.load()
     if (!isDeepStrictEqual(readKeys(stored), applied) && !environmentProfiles.findUnknownActive(stored)) {
       apply().catch((error) => {
@@ -61,6 +61,9 @@ export function followSettings(
     const { name, metadataRoot } = openContext.current().environment
     const environment = metadataRoot ? environmentProfiles.find(stored, name) : null
     openContext.replace({ ...(environment && { environment }), workspace: getWorkspace(stored) })
-  })
+  }
+  settings.onChanged(follow)
+  // The end of the lock may have been reported already. By then, all services have added their steps.
+  setImmediate(follow)
   return apply
 }

@@ -4,7 +4,7 @@ import { CodedError } from '@tarn-forge/common/coded-error'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import type { EnvironmentProfile } from '@tarn-forge/environment'
 import type { ContextUse } from '../bridge/table'
-import type { SettingsFile } from '../settings/settings-file'
+import type { SettingsEnvelope } from '../settings/envelope'
 import type { WorkspaceInfo } from '../workspace/channels'
 import { getWorkspace } from '../workspace/workspace-settings'
 import type { MetadataRootResolution } from './metadata-root'
@@ -60,8 +60,7 @@ export interface OpenContextStore {
  * Holds the one answer to the question which environment, metadata folder and workspace folder are open. The metadata
  * folder is empty until `replace` names it, because finding it can take a while.
  */
-export function createOpenContext(settings: Pick<SettingsFile, 'load'>): OpenContextStore {
-  const stored = settings.load()
+export function createOpenContext(stored: SettingsEnvelope): OpenContextStore {
   const initial = {
     environment: environmentProfiles.active(stored),
     metadata: NO_METADATA,

@@ -20,7 +20,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
   const dataFolder = tempFolder({ 'settings.json': JSON.stringify(settings) })
   const secrets = { lastsForRunOnly: true, values: () => ({}), set() {}, remove() {} }
   const settingsFile = createSettingsFile(dataFolder, secrets)
-  const openContext = createOpenContext(settingsFile)
+  const openContext = createOpenContext(settingsFile.load())
   const page = testPage(undefined, openContext)
   const log = createLogFile(dataFolder)
   const willQuit = createEmitter<[]>()

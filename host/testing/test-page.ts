@@ -10,7 +10,7 @@ import type { ShellWindow } from '../shell/desktop-shell'
  */
 export function testPage(
   sharedRouter?: ReturnType<typeof createRouter>,
-  openContext = createOpenContext({ load: () => ({}) }),
+  openContext = createOpenContext({}),
 ) {
   let deliver = (_message: string) => {}
   let lastRequestId = 0
