@@ -2,7 +2,7 @@ import { utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { removePathSync } from '../packages/common/remove-path.mjs'
 import { bundleForNode, bundleForPage } from './bundle.mjs'
-import { buildMarker, hasBuild, outDir } from './finished-build.mjs'
+import { buildMarker, hasBuild, outDir, requireUnusedBuild } from './finished-build.mjs'
 import { withLock } from './project.mjs'
 
 const programs = {
@@ -42,4 +42,7 @@ async function buildAll(page) {
 }
 
 // Compare only the file name: if the checkout is reached through a link, argv and import.meta.url differ.
-if (basename(process.argv[1] ?? '') === 'build.mjs') await build()
+if (basename(process.argv[1] ?? '') === 'build.mjs') {
+  await requireUnusedBuild()
+  await build()
+}

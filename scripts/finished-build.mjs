@@ -1,6 +1,7 @@
 // This file imports no npm packages, because they may not be installed yet.
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { isWritable, projectRoot } from './project.mjs'
 
 export const outDir = join(projectRoot, 'dist', 'app')
@@ -27,6 +28,16 @@ export function hasBuild() {
   return (
     sources.every((source) => newestChange(join(projectRoot, source)) < built.mtimeMs) || !isWritable(outDir)
   )
+}
+
+/** Exits if a window is open that the next build would break, because it loads more of the old one later. */
+export async function requireUnusedBuild() {
+  const program = pathToFileURL(join(outDir, 'build-in-use.mjs')).href
+  // Missing before the first build, and incomplete while another process builds.
+  const old = await import(program).catch(() => undefined)
+  if (!(await old?.isBuildInUse())) return
+  console.error('Tarnforge is running, and has to be built again. Please close it, then try again.')
+  process.exit(1)
 }
 
 function newestChange(path) {

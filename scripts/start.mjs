@@ -3,15 +3,12 @@ import { spawn } from 'node:child_process'
 import { Console } from 'node:console'
 import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
-import { pathToFileURL } from 'node:url'
-import { hasBuild, outDir } from './finished-build.mjs'
 import { networkEnvironment } from './network-environment.mjs'
 import { prepare } from './prepare.mjs'
 import { printOutput } from './print-output.mjs'
 import { projectRoot } from './project.mjs'
 
 const development = process.argv.includes('--dev')
-if (development || !hasBuild()) await requireUnusedBuild()
 await prepare(development ? { page: false } : undefined)
 
 const environment = networkEnvironment()
@@ -48,13 +45,3 @@ host.on('exit', async (code) => {
   await output.end()
   process.exit(code ?? 1)
 })
-
-/** Exits if a window is open that the next build would break, because it loads more of the old one later. */
-async function requireUnusedBuild() {
-  const program = pathToFileURL(join(outDir, 'build-in-use.mjs')).href
-  // Missing before the first build, and incomplete while another process builds.
-  const old = await import(program).catch(() => undefined)
-  if (!(await old?.isBuildInUse())) return
-  console.error('Tarnforge is running, and has to be built again. Please close it, then start it again.')
-  process.exit(1)
-}

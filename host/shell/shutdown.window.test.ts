@@ -5,12 +5,12 @@ import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
-import { builtFile } from '../app-folder'
+import { appFolder, builtFile } from '../app-folder'
 import { connectToBrowser, REMOTE_DEBUGGING_ENV, startApplication } from '../testing/application'
 
 const isWindows = process.platform === 'win32'
-const startAgain = (dataFolder: string) =>
-  spawnSync(process.execPath, [builtFile('main.mjs')], {
+const startAgain = (dataFolder: string, program = builtFile('main.mjs')) =>
+  spawnSync(process.execPath, [program], {
     env: { ...process.env, XPP_DATA_FOLDER: dataFolder },
     encoding: 'utf8',
     timeout: 20_000,
@@ -23,6 +23,9 @@ test('a second start reports the running instance; the host exits when its brows
     1,
     'Tarnforge is running already; its window comes to the front.\n',
   ])
+  // Its pages load more of the build later.
+  const build = startAgain(dataFolder, join(appFolder, 'scripts/build.mjs'))
+  expect([build.status, build.stderr]).toEqual([1, expect.stringContaining('Please close it')])
 
   process.kill(browserPid, 'SIGKILL')
   expect(await exited).toBe(1)
