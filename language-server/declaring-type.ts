@@ -12,6 +12,7 @@ import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
 import { baseTableIn, isSameName, mapsOfTable, methodMember, ownersNamed } from './members'
+import { extendedPart } from './own-type'
 import { uniqueByName } from './words'
 import { openElementOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -35,8 +36,11 @@ export interface DeclaringType {
   files: string[]
   /** The declaring type and what it extends, in lower case. */
   own: ReadonlySet<string>
-  /** Whether the type, which can be a form, is the declaring one. An extension class of a form counts as the form. */
-  declares(owner: string, isForm?: boolean): boolean
+  /**
+   * Whether the type, which can be a form, is the declaring one. An extension class of a form counts as the form. With
+   * `part`, it must also be the same part of the form; null stands for the form itself.
+   */
+  declares(owner: string, isForm?: boolean, part?: string | null): boolean
   /** Whether functions without a qualifier can be the member. */
   isGlobal: boolean
   /** Whether the member belongs to a form. No variable has the type of a form, but a table can have its name. */
@@ -65,13 +69,15 @@ const MAX_ANCESTORS = 100
 
 /**
  * `declaring` has the type that declares the member; for one that an extension class adds, also that class. `method` is
- * null for a field. `isOfForm` distinguishes a form from a table with the same name.
+ * null for a field. `isOfForm` distinguishes a form from a table with the same name, and `formPart` its parts, which often
+ * have methods of the same names.
  */
 export function createDeclaringType(
   workspace: WorkspaceIndex,
   declaring: readonly string[],
   method: string | null,
   isOfForm = false,
+  formPart?: string,
 ): DeclaringType {
   const { headerOf, withAncestors } = createHierarchy(workspace)
   const headers = declaring.flatMap((type) => headerOf(type) ?? [])
@@ -96,6 +102,8 @@ export function createDeclaringType(
   )
   const isRecord = RECORD_TYPES.some((type) => kinds.has(type))
   const isStatic = methods.some(({ modifiers }) => /\bstatic\b/i.test(modifiers))
+  const ownPart = formPart ?? headers.find(({ form }) => form)?.formPart ?? null
+  const isOwnPart = (part: string | null) => part?.toLowerCase() === ownPart?.toLowerCase()
   const own = keysOf(isForm ? [...declaring, ...headers.flatMap(({ form }) => form ?? [])] : ownTypes)
   const derivedTables = isRecord ? ownTypes.flatMap((name) => tableAndDerived(workspace.index, name)) : []
   const names = uniqueByName([...ownTypes, ...derivedTables], (name) => name)
@@ -123,7 +131,8 @@ export function createDeclaringType(
     const ancestors = [...keysOf(withAncestors(type))]
     if (isForm) {
       // Only in an extension class of the form, "this" is the form.
-      if (own.has(headerOf(type)?.form?.toLowerCase() ?? '')) return 'certain'
+      const { form, formPart = null } = headerOf(type) ?? {}
+      if (own.has(form?.toLowerCase() ?? '')) return isOwnPart(formPart) ? 'certain' : 'none'
       return ancestors.some((name) => ofAnyType.has(name)) ? 'possible' : 'none'
     }
     const key = type.toLowerCase()
@@ -157,10 +166,12 @@ export function createDeclaringType(
     bases: bases.filter((name) => !ofAnyType.has(name.toLowerCase())),
     files: methods.map(({ file_path }) => file_path),
     own,
-    declares(owner, isOwnerForm = false) {
+    declares(owner, isOwnerForm = false, part) {
       if (isOwnerForm && !isForm) return false
-      const name = isForm && !isOwnerForm ? headerOf(owner)?.form : owner
-      return name != null && own.has(name.toLowerCase())
+      const extension = isForm && !isOwnerForm ? headerOf(owner) : null
+      const name = isForm && !isOwnerForm ? extension?.form : owner
+      if (name == null || !own.has(name.toLowerCase())) return false
+      return !isForm || part === undefined || isOwnPart(extension ? extension.formPart : part)
     },
     isGlobal: own.has('global'),
     isForm,
@@ -210,6 +221,8 @@ interface TypeHeader {
   extended: string | null
   /** The form that an extension class extends, wholly or in a part. */
   form: string | null
+  /** That part of the form, by `partTypeName`. */
+  formPart: string | null
 }
 
 type Headers = Map<string, TypeHeader | null>
@@ -267,7 +280,7 @@ interface TypeRow {
 
 function readHeader(workspace: WorkspaceIndex, elements: TypeRow[]): TypeHeader | null {
   if (elements.length === 0) return null
-  const header: TypeHeader = { isInterface: false, bases: [], extended: null, form: null }
+  const header: TypeHeader = { isInterface: false, bases: [], extended: null, form: null, formPart: null }
   const ownClass = elements.find(({ type }) => type === 'AxClass')
   const declaration =
     ownClass && (openElementOf(workspace, ownClass.file_path)?.declaration ?? ownClass.declaration)
@@ -284,13 +297,14 @@ function readHeader(workspace: WorkspaceIndex, elements: TypeRow[]): TypeHeader 
 /** Returns the header of a class or interface that is declared in code. */
 export function headerIn(node: XppNode): TypeHeader {
   const isInterface = node.is('interface_declaration')
-  const header: TypeHeader = { isInterface, bases: [], extended: null, form: null }
+  const header: TypeHeader = { isInterface, bases: [], extended: null, form: null, formPart: null }
   for (let at = node.field('name')?.nextToken; at && at.text !== '{'; at = at.nextToken) {
     if (/^\w/.test(at.text) && !at.is('extends') && !at.is('implements')) header.bases.push(at.text)
   }
   for (const { text } of node.childrenOfType('attribute')) {
     const [, kind, element] = /^ExtensionOf\s*\(\s*(\w+)Str\s*\(\s*(\w+)/i.exec(text) ?? []
-    if (element && /^form/i.test(kind!)) header.form = element
+    if (element && /^form/i.test(kind!))
+      Object.assign(header, { form: element, formPart: extendedPart(text) })
     else if (element) header.extended = element
   }
   return header

@@ -5,7 +5,8 @@ import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { fieldNamedInMarkup } from './markup-definition'
 import { propertyAt } from './markup-property'
 import { extendedElementIn, isSameName } from './members'
-import type { EnumValue } from './name-resolution'
+import type { EnumValue, MethodOwner } from './name-resolution'
+import { formPartAt } from './own-type'
 import type { OpenDocument } from './parsed-documents'
 import { namedPart } from './property-references'
 import { wordAt } from './words'
@@ -71,15 +72,14 @@ export function enumValueInMarkup(document: OpenDocument, offset: number): EnumV
  * Returns the owner of the method that markup declares, as `ownerAt` does for code, or no owner if it only binds one.
  * Returns null for any other name.
  */
-export function methodInMarkup(
-  document: OpenDocument,
-  offset: number,
-): { owner: string | null; declaredIn: string | null; isOfForm?: boolean } | null {
+export function methodInMarkup(document: OpenDocument, offset: number): MethodOwner | null {
   const text = document.getText()
   const before = text.slice(Math.max(0, offset - 300), offset)
   if (METHOD_PROPERTIES.has(/<(\w+)>[\w:.]*$/.exec(before)?.[1] ?? ''))
     return { owner: null, declaredIn: null }
   if (!/<Method>\s*<Name>\w*$/.test(before)) return null
   const { name = null, type } = readElement(text) ?? {}
-  return { owner: extendedElementIn(text) ?? name, declaredIn: name, isOfForm: type === 'AxForm' }
+  const isOfForm = type === 'AxForm'
+  const formPart = isOfForm ? formPartAt(text, offset) : undefined
+  return { owner: extendedElementIn(text) ?? name, declaredIn: name, isOfForm, formPart }
 }

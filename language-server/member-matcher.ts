@@ -64,7 +64,7 @@ export function createMemberMatcher(
   function relationToOwner(token: XppNode, scope: CodePosition): Relation | null {
     const [found] = token.tree === scope.tree ? resolverFor(scope).declarationsOf(token) : []
     if (!found?.owner) return null
-    if (type.declares(found.owner, found.isOfForm)) return 'certain'
+    if (type.declares(found.owner, found.isOfForm, found.formPart ?? null)) return 'certain'
     return found.isOfForm ? 'none' : type.relationTo(found.owner)
   }
 
@@ -75,7 +75,7 @@ export function createMemberMatcher(
     if (around && !isCalled && /(?:str|num|pname)$/i.test(around.name)) {
       const [owner] = around.arguments
       if (owner === undefined) return 'possible'
-      if (/^formMethod/i.test(around.name)) return type.declares(owner, true) ? 'certain' : 'none'
+      if (/^formMethod/i.test(around.name)) return type.declares(owner, true, null) ? 'certain' : 'none'
       if (/^form/i.test(around.name)) return relationToOwner(token, scope) ?? 'none'
       return type.isStatic ? type.relationToStatic(owner) : type.relationTo(owner)
     }

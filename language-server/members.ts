@@ -30,6 +30,8 @@ export interface Member {
   owner: string
   /** Whether the owner is a form, which can have the same name as a table. */
   isOfForm?: boolean
+  /** The data source, field or control of the form whose method it is, by `partTypeName`. Absent for the form's own. */
+  formPart?: string
   /** Whether it is accessed with "::". */
   isStatic: boolean
   /** Whether any code can name a field of a class. By default, only the class, its subclasses and extensions can. */

@@ -26,6 +26,8 @@ export interface NameDeclaration {
   owner: string | null
   /** Whether the owner is a form, which can have the same name as a table. */
   isOfForm?: boolean
+  /** The part of the form whose method it is. Absent for the form's own. */
+  formPart?: string
   /** The type of the value, for the members after a dot. Null for types without members, or if not known. */
   type: string | null
   /** The type of an element, such as "AxTable". Absent for anything else. */
@@ -114,18 +116,26 @@ export function namesElement({ token, declaration }: ResolvedName): boolean {
   )
 }
 
+/** Where a method is declared. */
+export interface MethodOwner {
+  /** The type that callers of the method name. */
+  owner: string | null
+  /** The element with the method's code. For a method of an extension class, that class. */
+  declaredIn: string | null
+  /** Whether that element is a form. */
+  isOfForm?: boolean
+  /** The part of the form whose method it is. Absent for the form's own. */
+  formPart?: string
+}
+
 /** Returns the type that callers of a method name, and the element with its code. Returns null for any other name. */
-export function namedMethod({
-  token,
-  declaration,
-  resolver: { ownType },
-}: ResolvedName): { owner: string | null; declaredIn: string; isOfForm: boolean } | null {
+export function namedMethod({ token, declaration, resolver: { ownType } }: ResolvedName): MethodOwner | null {
   const isMethod = declaration?.kind === 'method' || isMethodName(token)
   if (!isMethod || !declaration?.owner) return null
-  const { owner, isOfForm = false } = declaration
+  const { owner, isOfForm, formPart } = declaration
   // An extension class adds its methods to another type.
   const isInExtension = ownType && isSameName(ownType.name, owner) && /_Extension$/i.test(owner)
-  return { owner: isInExtension ? ownType.base : owner, declaredIn: owner, isOfForm }
+  return { owner: isInExtension ? ownType.base : owner, declaredIn: owner, isOfForm, formPart }
 }
 
 export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {
@@ -207,6 +217,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
         : `${token.parent!.children.find((child) => child.is('class') || child.is('interface'))?.text} ${token.text}`,
       owner: own?.owner ?? null,
       isOfForm: own?.isOfForm,
+      formPart: own?.formPart,
       type: null,
       locate: () => locationInDocument(code, code, token),
     }

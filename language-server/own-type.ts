@@ -44,6 +44,17 @@ export function partTypeName(kind: 'DataSource' | 'Control', name: string): stri
   return `${FORM}.${kind}.${name}`
 }
 
+/** Returns the part of the form to whose methods the offset belongs, by `partTypeName`; undefined for the form's own. */
+export function formPartAt(xml: string, offset: number): string | undefined {
+  const before = xml.slice(0, xml.lastIndexOf('<Methods', offset)).slice(-MAX_PART_HEADER_LENGTH)
+  const [, kind, name] = PART_HEADER.exec(before) ?? []
+  return kind && name && `${FORM}.${kind}.${name}`
+}
+
+const MAX_PART_HEADER_LENGTH = 300
+const PART_HEADER =
+  /<(DataSource|Control|Field)>\s*<(?:Name|DataField)>(\w+)<\/\w+>\s*(?:<Type>\w*<\/Type>\s*)?$/
+
 export function ownTypesAt(code: CodePosition, workspace: WorkspaceIndex | null): OwnTypes {
   const own = code.header ? typesOfElement(code) : { ...NO_PARTS, current: classAround(code), xml: '' }
   const extended = own.form || !workspace ? null : extendedForm(code, workspace)
@@ -146,6 +157,7 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
       .map((method) => ({
         ...methodMember(method.name, readMethodHeader(method.source).signature, name, locate(method)),
         isOfForm: type === 'AxForm',
+        formPart: type === 'AxForm' ? formPartAt(text, offset) : undefined,
       }))
   }
   const locateInHeader = (node: XppNode) => locationInDocument(code, header, node)
@@ -205,10 +217,17 @@ function baseOfClass(node: XppNode): string | null {
   for (const attribute of node.childrenOfType('attribute')) {
     const extended = /^ExtensionOf\s*\(\s*(\w+)Str\s*\(\s*(\w+)\s*(?:,\s*(\w+)\s*)?\)/i.exec(attribute.text)
     if (!extended) continue
-    const [, kind = '', element = '', part = ''] = extended
-    if (/^formDataSource$/i.test(kind)) return partTypeName('DataSource', part)
-    if (/^formControl$/i.test(kind)) return partTypeName('Control', part)
-    return /^form$/i.test(kind) ? FORM : element
+    const [, kind = '', element = ''] = extended
+    return extendedPart(attribute.text) ?? (/^form$/i.test(kind) ? FORM : element)
   }
   return node.field('superclass')?.text ?? null
+}
+
+/** Returns the part of a form that the attribute of an extension class names, by `partTypeName`; null for a whole element. */
+export function extendedPart(attribute: string): string | null {
+  const [, kind, names = ''] = /\bform(DataSource|DataField|Control)Str\s*\(([^)]*)/i.exec(attribute) ?? []
+  const name = names.split(',').at(-1)!.trim()
+  if (!kind || name === '') return null
+  if (/^dataField$/i.test(kind)) return `${FORM}.Field.${name}`
+  return partTypeName(/^control$/i.test(kind) ? 'Control' : 'DataSource', name)
 }

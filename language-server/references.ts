@@ -43,9 +43,9 @@ import { createFileResults } from './kept-references'
 import type { TableField } from './markup-names'
 import { createMemberMatcher } from './member-matcher'
 import { isSameName, ownersNamed, XPP_TYPES } from './members'
-import { type EnumValue, isDeclaredName, isMethodName } from './name-resolution'
+import { type EnumValue, isDeclaredName, isMethodName, type MethodOwner } from './name-resolution'
 import { canName, isAttributeName, isMember, isQueriedTable } from './name-syntax'
-import { OF_FORM } from './own-type'
+import { formPartAt, OF_FORM, partTypeName } from './own-type'
 import { type WordInCode, type WordUse, wordUsesIn } from './word-uses'
 import { uniqueByName, wordOffsets } from './words'
 import { locationOf, openTextOf, readIndexedFile, type WorkspaceIndex } from './workspace'
@@ -407,14 +407,7 @@ export function findEnumValueReferences(
   })
 }
 
-export interface MethodOptions extends Pick<ReferenceOptions, 'near' | 'isCount'> {
-  /** The type that callers of the method name. */
-  owner?: string | null
-  /** The element with the method's code. For a method of an extension class, that class. */
-  declaredIn?: string | null
-  /** Whether that element is a form. */
-  isOfForm?: boolean
-}
+export type MethodOptions = Pick<ReferenceOptions, 'near' | 'isCount'> & Partial<MethodOwner>
 
 const keepMethodReferences = createFileResults<FoundReference>()
 
@@ -428,11 +421,12 @@ type Declarations = 'none' | 'overriding' | 'all'
 export function findMethodReferences(
   workspace: WorkspaceIndex,
   name: string,
-  { owner, declaredIn, isOfForm = false, ...options }: MethodOptions,
+  { owner, declaredIn, isOfForm = false, formPart, ...options }: MethodOptions,
   declarations: Declarations,
 ): Steps<FoundReferences> {
   const declaring = uniqueByName([declaredIn ?? [], owner ?? []].flat(), (type) => type)
-  const type = declaring.length > 0 ? createDeclaringType(workspace, declaring, name, isOfForm) : null
+  const type =
+    declaring.length > 0 ? createDeclaringType(workspace, declaring, name, isOfForm, formPart) : null
   if (type && isSameName(name, 'new')) return findConstructorCalls(workspace, type, options)
   // If the type isn't known, all calls are equal.
   const relationOf = type ? createMemberMatcher(workspace, type) : () => 'certain' as const
@@ -452,6 +446,11 @@ export function findMethodReferences(
     if (declarations === 'none') return false
     return heirs.has(file) || (declarations === 'all' && (!type || declaringFiles.includes(file)))
   }
+  /** Nearly every form has a method `init`, and so have many of its data sources. */
+  const isOwnPart = ({ offset }: WordUse, { text }: Document) =>
+    !isOfForm ||
+    !/<AxForm[\s>]/.test(text.slice(0, 300)) ||
+    isSameName(formPartAt(text, offset) ?? '', formPart ?? '')
   const relationOfUse = (use: WordUse, document: Document, file: string): Relation => {
     if (use.place === 'comment') return 'none'
     if (use.place === 'markup') {
@@ -461,7 +460,8 @@ export function findMethodReferences(
         : 'none'
     }
     if (use.place === 'string') return relationOf(use)
-    if (isMethodName(use.token)) return hasWantedDeclaration(file) ? 'certain' : 'none'
+    if (isMethodName(use.token))
+      return hasWantedDeclaration(file) && isOwnPart(use, document) ? 'certain' : 'none'
     return canName('method', use.token) ? relationOf(use) : 'none'
   }
   const files = [
@@ -474,7 +474,7 @@ export function findMethodReferences(
   /** The uncertain references are the same for all forms. */
   const searchIn = (file: string) => {
     const wanted = hasWantedDeclaration(file) ? declarations : ''
-    return [name, wanted, ...(canBeCertain(file) ? [...declaring, isOfForm] : ['form'])]
+    return [name, wanted, ...(canBeCertain(file) ? [...declaring, isOfForm, formPart] : ['form'])]
       .join(' ')
       .toLowerCase()
   }
@@ -552,7 +552,8 @@ function relationOfBinding(
   const element = readElement(text)
   const name = element?.name.replace(/\..*/, '') ?? ''
   const isOwnMethod = binding.dataSource === null && binding.tables.length === 0
-  if (type.declares(name, element?.type.startsWith('AxForm')) && (type.isForm || isOwnMethod))
+  const part = binding.dataSource && partTypeName('DataSource', binding.dataSource)
+  if (type.declares(name, element?.type.startsWith('AxForm'), part) && (type.isForm || isOwnMethod))
     return 'certain'
   if (binding.tables.length === 0) return binding.dataSource === null ? 'none' : 'possible'
   const relations = binding.tables.map(type.relationTo)

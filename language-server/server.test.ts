@@ -753,6 +753,54 @@ test('references to a table, and to a form or data source of that name, are kept
   ])
 })
 
+test('a form and its data sources can have methods of the same name', async () => {
+  const methodXml = (name: string, code: string) =>
+    `<Method><Name>${name}</Name><Source><![CDATA[\n${code}\n]]></Source></Method>`
+  const form = `<AxForm>\n<Name>Rates</Name>\n<SourceCode><Methods>
+${methodXml('classDeclaration', 'class Rates extends FormRun { }')}
+${methodXml('init', 'void init() { super(); Cars_ds.init(); }')}
+</Methods><DataSources><DataSource><Name>Cars</Name><Methods>
+${methodXml('init', 'public void init() { element.init(); }')}
+</Methods></DataSource></DataSources></SourceCode>
+<DataSources><AxFormDataSource><Name>Cars</Name><Table>Car</Table></AxFormDataSource></DataSources>\n</AxForm>`
+  const extension = (extended: string) =>
+    axClass(
+      'Any_Extension',
+      `[ExtensionOf(${extended})] final class Any_Extension { }`,
+      'void init() { next init(); }',
+    )
+  const root = tempFolder({
+    'Fleet/Fleet/AxForm/Rates.xml': form,
+    'Fleet/Fleet/AxClass/Cars_Extension.xml': extension('formDataSourceStr(Rates, Cars)').replaceAll(
+      'Any_',
+      'Cars_',
+    ),
+    'Fleet/Fleet/AxClass/Rates_Extension.xml': extension('formStr(Rates)').replaceAll('Any_', 'Rates_'),
+  })
+  const { open, request, formatLocations } = await startInProcess(root)
+  const find = async (before: string, after: string) => {
+    await open(
+      form.replace(before, after),
+      `${pathToFileURL(root).pathname.slice(1)}/Fleet/Fleet/AxForm/Rates.xml`,
+    )
+    return formatLocations(await request<Location[]>('textDocument/references', { context: {} }))
+  }
+  const ofForm = [
+    'AxClass/Rates_Extension.xml void init() { next [init](); }',
+    'AxForm/Rates.xml void [init]() { super(); Cars_ds.init(); }',
+    'AxForm/Rates.xml public void init() { element.[init](); }',
+  ]
+  const ofDataSource = [
+    'AxClass/Cars_Extension.xml void init() { next [init](); }',
+    'AxForm/Rates.xml void init() { super(); Cars_ds.[init](); }',
+    'AxForm/Rates.xml public void [init]() { element.init(); }',
+  ]
+  expect(await find('element.init', 'element.in|it')).toEqual(ofForm)
+  expect(await find('Cars_ds.init', 'Cars_ds.in|it')).toEqual(ofDataSource)
+  // In front of the data source's own method.
+  expect(await find('public void init', 'public void in|it')).toEqual(ofDataSource.slice(0, 2))
+})
+
 test('references to an index are in its table and in the functions that name it', async () => {
   const code = 'void run() { Plate plate; indexStr(Car, Plate); indexNum(Van, Plate); }'
   const table =
