@@ -1,5 +1,9 @@
+import { WIZARDS, type WizardId } from '@tarn-forge/common/wizards'
+import type { ResolvedTypes } from '@tarn-forge/scaffolding/builders/builder'
+import { BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ModelRecord } from '../../host/models/channels'
+import type { WizardBasics } from '../../host/wizard/channels'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import { pause } from '../testing/pause'
@@ -15,6 +19,13 @@ const FILE = {
   fileName: 'New.xml',
   axFolder: 'AxEnum',
   xml: '<AxEnum />',
+}
+
+const NO_TYPES: ResolvedTypes = {
+  edt: () => undefined,
+  field: () => undefined,
+  dataSourceFields: () => undefined,
+  reportDesign: () => undefined,
 }
 
 const texts = (selector: string) => page.$$eval(selector, (all) => all.map(({ textContent }) => textContent))
@@ -68,7 +79,7 @@ beforeEach(async () => {
   }, FILE)
 })
 
-test.each([
+const REQUESTS: [wizardId: WizardId, actions: string, params: object][] = [
   [
     'enum',
     '> useEnumValue= > elements.0.value=5 + elements.1.name=Open >',
@@ -164,13 +175,36 @@ test.each([
       detailSections: [{ name: 'A', table: 'cust' }, { name: 'B' }, { name: 'C', table: 'Line' }],
     },
   ],
-])('the %s wizard builds its request', async (wizardId, actions, params) => {
-  await open(wizardId)
-  await perform(...actions.split(' '))
-  expect(await called('wizard.preview')).toEqual([
-    [{ wizardId, ...DESTINATION, params: { name: 'New1', ...params } }],
-  ])
+  ['class', '> flavor=final > >', { flavor: 'final', methods: [] }],
+  [
+    'form',
+    '> > + dataSources.0.table=Cust > > >',
+    {
+      pattern: 'dialog',
+      caption: 'Cust',
+      dataSources: [{ name: 'Cust', table: 'Cust' }],
+      options: { grid: false, buttonSet: 'okCancel' },
+    },
+  ],
+]
+
+test('every wizard has a case', () => {
+  expect(new Set(REQUESTS.map(([wizardId]) => wizardId))).toEqual(new Set(Object.keys(WIZARDS)))
 })
+
+test.each(REQUESTS)(
+  'the %s wizard builds a request that its builder accepts',
+  async (wizardId, actions, params) => {
+    await open(wizardId)
+    await perform(...actions.split(' '))
+    const request = { wizardId, ...DESTINATION, params: { name: 'New1', ...params } }
+    expect(await called('wizard.preview')).toEqual([[request]])
+
+    const files = BUILDERS[wizardId](request.params, NO_TYPES)
+    const [basics] = (await called('wizard.checkBasics')).at(-1) as [WizardBasics]
+    expect(files.map(({ xml }) => /<(Ax\w+)/.exec(xml)?.[1])).toContain(basics.type)
+  },
+)
 
 test.each([
   [
