@@ -59,7 +59,7 @@ async function measureListing(folder: string): Promise<Figure> {
     changeFiles: createFileChangeLock(),
     trash: async () => {},
     reindexFiles: async () => {},
-    reindexAll: async () => {},
+    reindexPackages: async () => {},
     reportFileChanges() {},
     log() {},
   })

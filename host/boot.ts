@@ -113,7 +113,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
 
   splash.showStatus('Indexing metadata…')
   const aot = startAotService(host, { notifyIndexReady: language.notifyIndexReady })
-  const { aotIndexRequest, reindexFiles, reindexChanged, reindexAot } = aot
+  const { aotIndexRequest, reindexFiles, reindexChanged, reindexAot, reindexPackages } = aot
   const getAotRoot = () => host.openContext.current().metadata.root
   const announceIndex = () => aot.isReady() && language.notifyIndexReady(aot.currentIndexDbPath())
   const firstIndexRun = aot.setAotRoot(metadataRoot).then(announceIndex)
@@ -179,7 +179,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     getCurrentWorkspace,
     getAotRoot,
     reindexFiles,
-    reindexAot,
+    reindexPackages,
     onFilesChanged(changes) {
       const renamed = changes?.renamed
       if (renamed) {
@@ -200,7 +200,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
       getCurrentWorkspace,
       reindexChanged,
       reindexAot,
-      reindexPackages: aot.reindexPackages,
+      reindexPackages,
       onMetadataReady: build.refreshToolchain,
       reportFileChanges,
       onBuildStateChanged: build.onStateChanged,
@@ -235,7 +235,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   startElementOpsService(host, {
     getAotRoot,
     reindexFiles,
-    reindexAot,
+    reindexPackages,
     aotIndexRequest,
     getCurrentWorkspace,
     activeProjectPath: () => projects.getActiveProjectFile()?.absPath ?? null,

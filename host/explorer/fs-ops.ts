@@ -1,6 +1,6 @@
 import { renameSync } from 'node:fs'
 import { lstat, mkdir, stat, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
@@ -29,8 +29,8 @@ interface FsOpsDeps {
   trash(path: string): Promise<void>
   /** Takes paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
-  /** Rescans the whole metadata root. */
-  reindexAll(): Promise<unknown>
+  /** Rescans these packages for added, changed and removed files. */
+  reindexPackages(packages: string[]): Promise<unknown>
   reportFileChanges: ReportFileChanges
   log(line: string): void
 }
@@ -90,7 +90,8 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     const candidates = await Promise.all(touched.map((path) => relativeToMetadataRoot(deps.aotRoot(), path)))
     const relPaths = candidates.flatMap((relPath) => relPath || [])
     if (relPaths.length === 0) return
-    const run = isStructural ? deps.reindexAll() : deps.reindexFiles(relPaths)
+    const packages = relPaths.map((relPath) => relPath.split(sep)[0]!)
+    const run = isStructural ? deps.reindexPackages(packages) : deps.reindexFiles(relPaths)
     run.catch((error) => deps.log(`re-index of ${relPaths.join(', ')} failed: ${messageOf(error)}`))
   }
 

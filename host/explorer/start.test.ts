@@ -14,15 +14,15 @@ function setUp(files: Record<string, string>) {
   const reveal = vi.fn(async () => {})
   const host = testHost({ workspaceRoot: root }, { moveToRecycleBin, reveal })
   const reindexFiles = vi.fn(async () => {})
-  const reindexAot = vi.fn(async () => {})
+  const reindexPackages = vi.fn(async (_packages: string[]) => {})
   startExplorerService(host, {
     getCurrentWorkspace: () => host.openContext.current().workspace,
     getAotRoot: () => join(root, 'AOT'),
     reindexFiles,
-    reindexAot,
+    reindexPackages,
     onFilesChanged() {},
   })
-  return { ...host, root, moveToRecycleBin, reveal, reindexFiles, reindexAot }
+  return { ...host, root, moveToRecycleBin, reveal, reindexFiles, reindexPackages }
 }
 
 test('a workspace folder that is gone is named in words', async () => {
@@ -65,7 +65,7 @@ test('a deletion that outlasts the open folder removes nothing from the views of
 })
 
 test('every change is broadcast, and re-indexed if it is under the metadata root', async () => {
-  const { root, request, pushes, reindexFiles, reindexAot } = setUp({ 'AOT/Pkg/a': '', 'docs/a': '' })
+  const { root, request, pushes, reindexFiles, reindexPackages } = setUp({ 'AOT/Pkg/a': '', 'docs/a': '' })
   const changes = () => pushes.splice(0).map(([, change]) => (change as FolderChange).parent)
 
   expect(await request('fsops:createFile', 'AOT/Pkg', 'Foo.xml')).toEqual({ ok: true })
@@ -76,13 +76,13 @@ test('every change is broadcast, and re-indexed if it is under the metadata root
   expect(await request('fsops:rename', 'docs/new', 'old')).toEqual({ ok: true })
   expect(await request('fsops:remove', 'docs/old')).toEqual({ ok: true, trashed: true })
   expect(changes()).toEqual(['docs', 'docs', 'docs'])
-  expect(reindexAot).not.toHaveBeenCalled()
+  expect(reindexPackages).not.toHaveBeenCalled()
 
   expect(await request('fsops:remove', 'AOT/Pkg', true)).toEqual({ ok: true, trashed: false })
   expect(await request('fsops:remove', 'AOT/Pkg', true)).toEqual({ ok: true, trashed: false })
   expect(await request('fsops:remove', 'docs', true)).toEqual({ ok: true, trashed: false })
   expect(changes()).toEqual(['AOT', 'AOT', ''])
-  expect(reindexAot).toHaveBeenCalledTimes(2)
+  expect(reindexPackages.mock.calls).toEqual([[['Pkg']], [['Pkg']]])
   expect(readdirSync(root)).toEqual(['AOT'])
 })
 

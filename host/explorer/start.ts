@@ -13,8 +13,8 @@ interface Dependencies {
   getAotRoot(): string
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
-  /** Rescans the metadata root for added, changed and removed files. */
-  reindexAot(): Promise<unknown>
+  /** Rescans these packages for added, changed and removed files. */
+  reindexPackages(packages: string[]): Promise<unknown>
   /** Called with every reported change. */
   onFilesChanged(changes?: FileChanges): void
 }
@@ -28,7 +28,7 @@ export function startExplorerService(
     status,
     changeFiles,
   }: Pick<HostContext, 'shell' | 'router' | 'openContext' | 'status' | 'changeFiles'>,
-  { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot, onFilesChanged }: Dependencies,
+  { getCurrentWorkspace, getAotRoot, reindexFiles, reindexPackages, onFilesChanged }: Dependencies,
 ): { reportFileChanges: ReportFileChanges } {
   const browseRoot = () => getCurrentWorkspace().root ?? getAotRoot()
   const notifyWindows = createFileChangeReporter(browseRoot, (change) =>
@@ -51,7 +51,7 @@ export function startExplorerService(
     changeFiles,
     trash: shell.moveToRecycleBin,
     reindexFiles,
-    reindexAll: reindexAot,
+    reindexPackages,
     reportFileChanges,
     log: (line) => status.logLine('aot', line),
   })

@@ -84,7 +84,7 @@ function setUp(
     'B/B.rnrproj': projectText('FOO', { startupObjectType: 'Form', startupObject: 'Foo' }),
   })
   const bin = tempFolder()
-  const spies = { broadcast: vi.fn(), reportFileChanges: vi.fn() }
+  const spies = { broadcast: vi.fn(), reportFileChanges: vi.fn(), reindexPackages: vi.fn(async () => {}) }
   const findElements = async (name: string) => index.filter((row) => row.name === name)
   const aotIndexRequest = (async (method: string, args?: { name: string }) =>
     method === 'findElements' ? findElements(args!.name) : modelGraph) as AotService['aotIndexRequest']
@@ -99,7 +99,6 @@ function setUp(
     findNamesake: (wanted) => findNamesake({ getAotRoot: () => root, aotIndexRequest }, wanted),
     trash: async (path) => renameSync(path, join(bin, 'trashed')),
     reindexFiles: () => Promise.reject(new Error('index not ready')),
-    reindexAll: async () => {},
     changeFiles: createFileChangeLock(),
     runTextTask: runInThisThread,
     unsavedTextsSettled: async () => {},
@@ -123,7 +122,7 @@ test('a rename reports what still uses the old name', async () => {
 })
 
 test('a rename changes the file name, Name, the declaration and the projects, and nothing else', async () => {
-  const { ops, root, workspace, read, broadcast, reportFileChanges } = setUp()
+  const { ops, root, workspace, read, broadcast, reportFileChanges, reindexPackages } = setUp()
   const [from, to] = [join(root, CLASSES, 'Foo.xml'), join(root, CLASSES, 'Bar.xml')]
   expect(await ops.renameElement({ ...FOO, newName: ' Bar ' })).toEqual({
     ok: true,
@@ -141,6 +140,7 @@ test('a rename changes the file name, Name, the declaration and the projects, an
   const element = expect.objectContaining({ oldName: 'Foo', newName: 'Bar' })
   expect(reportFileChanges.mock.calls).toEqual([[{ renamed: { from, to, element } }]])
   expect(broadcast.mock.calls).toEqual([['projects:changed', { kind: 'element-rename' }]])
+  expect(reindexPackages).toHaveBeenCalledExactlyOnceWith(['Pkg'])
 })
 
 test('elements of the same name in other models, and the projects of these models, are left alone', async () => {

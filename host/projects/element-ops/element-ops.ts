@@ -37,7 +37,8 @@ export interface ElementOpsDependencies extends GateDependencies, RewriteDepende
   trash(path: string): Promise<void>
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
-  reindexAll(): Promise<unknown>
+  /** Rescans these packages for added, changed and removed files. */
+  reindexPackages(packages: string[]): Promise<unknown>
   reportFileChanges: ReportFileChanges
   /** Resolves when the unsaved texts of a renamed file are stored under its new name. */
   unsavedTextsSettled(): Promise<unknown>
@@ -127,7 +128,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
           onDecided() {
             deps.log(`renamed ${relPath} to ${newPath}`)
             logIndexFailure(deps.reindexFiles([newPath]))
-            logIndexFailure(deps.reindexAll())
+            reindexPackageOf(relPath)
             deps.reportFileChanges({ renamed })
             return deps.unsavedTextsSettled()
           },
@@ -166,7 +167,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       decisiveStep: { kind: 'recycle', path: absPath },
       onDecided() {
         deps.log(`moved ${relPath} to the recycle bin`)
-        logIndexFailure(deps.reindexAll())
+        reindexPackageOf(relPath)
         deps.reportFileChanges({ removed: [absPath] })
       },
     })
@@ -212,6 +213,10 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
         cause: error,
       })
     }
+  }
+
+  function reindexPackageOf(relPath: string) {
+    logIndexFailure(deps.reindexPackages([relPath.split('/')[0]!]))
   }
 
   function logIndexFailure(indexing: Promise<unknown>) {

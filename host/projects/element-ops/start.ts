@@ -8,7 +8,7 @@ import { findNamesake } from '../../scaffold/taken-names'
 import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
-  extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles' | 'reindexAot'>,
+  extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles' | 'reindexPackages'>,
     Pick<
       ElementOpsDependencies,
       'activeProjectPath' | 'findOtherModelCopy' | 'reportFileChanges' | 'unsavedTextsSettled'
@@ -50,7 +50,7 @@ export function startElementOpsService(
         findUses,
         trash: shell.moveToRecycleBin,
         reindexFiles: deps.reindexFiles,
-        reindexAll: deps.reindexAot,
+        reindexPackages: deps.reindexPackages,
         changeFiles,
         runTextTask,
         reportFileChanges: deps.reportFileChanges,
