@@ -1,4 +1,4 @@
-import type { ToolDiagnostic, BuildTask as ToolTask } from '@tarn-forge/compile-bridge/types'
+import type { ToolDiagnostic, ToolTask } from '@tarn-forge/compile-bridge/types'
 
 export type BuildTask = ToolTask & Pick<BuildDiagnostic, 'textHash' | 'found'>
 

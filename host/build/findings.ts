@@ -1,4 +1,4 @@
-import type { BuildTask, ToolDiagnostic } from '@tarn-forge/compile-bridge/types'
+import type { ToolDiagnostic, ToolTask } from '@tarn-forge/compile-bridge/types'
 import type { BuildDiagnostic } from './channels'
 
 export type Findings = ReturnType<typeof createFindings>
@@ -6,21 +6,21 @@ export type Findings = ReturnType<typeof createFindings>
 /** Collects the diagnostics and TODO tasks of all packages of a run. */
 export function createFindings() {
   const diagnostics: BuildDiagnostic[] = []
-  let tasks: BuildTask[] = []
+  let tasks: ToolTask[] = []
   return {
     diagnostics: () => [...diagnostics],
     tasks: () => [...tasks],
     collectDiagnostics(reported: BuildDiagnostic[]) {
       for (const diagnostic of reported) diagnostics.push(diagnostic)
     },
-    collectTasks(reported: BuildTask[]) {
+    collectTasks(reported: ToolTask[]) {
       tasks = distinctTasks([...tasks, ...reported])
     },
   }
 }
 
 /** Keeps the first of the tasks that have the same file, line and message. */
-export function distinctTasks<Task extends BuildTask>(tasks: Task[]): Task[] {
+export function distinctTasks<Task extends ToolTask>(tasks: Task[]): Task[] {
   const distinct = new Map<string, Task>()
   for (const task of tasks) {
     const key = `${task.file ?? ''}#${task.line ?? 0}#${task.message}`.toLowerCase()

@@ -5,7 +5,7 @@ import { parseTextLog } from './text-log'
 import type { ToolResult } from './types'
 import { parseXmlLog } from './xml-log'
 
-export interface Findings extends Pick<ToolResult, 'diagnostics' | 'diagnosticsSource'> {
+export interface ToolFindings extends Pick<ToolResult, 'diagnostics' | 'diagnosticsSource'> {
   /** Why the run can't count as clean, whatever its exit code. It is reported as an error. */
   problem?: string
 }
@@ -19,13 +19,13 @@ export function logSwitches(logFolder: string): string[] {
 }
 
 /** Takes the diagnostics from the best source available: the XML log, the text log, or the console output. */
-export async function readDiagnosticLogs(logFolder: string, output: string): Promise<Findings> {
+export async function readDiagnosticLogs(logFolder: string, output: string): Promise<ToolFindings> {
   const xml = await parseXmlLog(readChunks(join(logFolder, XML_LOG)))
-  const fromXml: Findings = { diagnostics: xml.diagnostics, diagnosticsSource: 'xml-log' }
+  const fromXml: ToolFindings = { diagnostics: xml.diagnostics, diagnosticsSource: 'xml-log' }
   if (xml.state === 'complete') return fromXml
 
   const textLog = await readLog(join(logFolder, TEXT_LOG))
-  const fromText: Findings = textLog
+  const fromText: ToolFindings = textLog
     ? { diagnostics: await parseTextLog(textLog), diagnosticsSource: 'text-log' }
     : { diagnostics: await parseTextLog(output), diagnosticsSource: 'stdout' }
   if (xml.state === 'empty') return fromText

@@ -1,4 +1,4 @@
-import { type Findings, logSwitches, readDiagnosticLogs } from './read-logs'
+import { logSwitches, readDiagnosticLogs, type ToolFindings } from './read-logs'
 import { createOutputFolder, runTool } from './run-tool'
 import type { CompileOptions, CompileResult } from './types'
 
@@ -34,7 +34,7 @@ export function asksForFullCompile({ diagnostics, stdout }: CompileResult): bool
   )
 }
 
-async function readFindings(logFolder: string, output: string): Promise<Findings> {
+async function readFindings(logFolder: string, output: string): Promise<ToolFindings> {
   const findings = await readDiagnosticLogs(logFolder, output)
   const hasResult =
     findings.diagnosticsSource !== 'stdout' ||

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { type Findings, logSwitches, readDiagnosticLogs, readLog } from './read-logs'
+import { logSwitches, readDiagnosticLogs, readLog, type ToolFindings } from './read-logs'
 import { createOutputFolder, type Invocation, type PackagePaths, runTool } from './run-tool'
 import type { StageTool, StageToolOptions, StageToolResult } from './types'
 
@@ -43,7 +43,7 @@ async function listModels(sourceFolder: string): Promise<string[]> {
 }
 
 /** When xppbp rejects its arguments it reports no findings either, which must not pass for a clean result. */
-async function readBestPracticeFindings(logFolder: string, output: string): Promise<Findings> {
+async function readBestPracticeFindings(logFolder: string, output: string): Promise<ToolFindings> {
   const findings = await readDiagnosticLogs(logFolder, output)
   const hasChecked =
     findings.diagnostics.length > 0 ||
@@ -88,7 +88,7 @@ function folderSwitch(name: string, baseVariable: string, relativePath: string):
 }
 
 /** labelc can fail and still exit 0; only its error log or its closing line, on the console or in the output log, shows that. */
-async function readLabelFindings(logFolder: string, output: string): Promise<Findings> {
+async function readLabelFindings(logFolder: string, output: string): Promise<ToolFindings> {
   const errorLines = (await readLog(join(logFolder, LABEL_ERROR_LOG))).split('\n').map((line) => line.trim())
   const diagnostics = errorLines
     .filter(Boolean)

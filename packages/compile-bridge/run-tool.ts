@@ -6,13 +6,13 @@ import { removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { runProcess } from '@tarn-forge/process-runner'
-import type { Findings } from './read-logs'
+import type { ToolFindings } from './read-logs'
 import type { PackageFolders, ToolOptions, ToolResult } from './types'
 
 /** One start of a tool. `logFolder` is new and empty, so that no earlier run's log can be taken for this one's. */
 export interface Invocation {
   args(logFolder: string): string[]
-  readFindings(logFolder: string, output: string): Promise<Findings>
+  readFindings(logFolder: string, output: string): Promise<ToolFindings>
 }
 
 export interface PackagePaths {

@@ -40,7 +40,7 @@ export interface ToolDiagnostic {
 }
 
 /** A TODO comment. `file`, `line` and `column` are as in `ToolDiagnostic`. */
-export interface BuildTask {
+export interface ToolTask {
   file?: string
   line?: number
   column?: number
