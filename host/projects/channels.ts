@@ -26,7 +26,7 @@ interface ProjectSettings {
 }
 
 /** Omitted fields are left alone, except that the two startup fields are always set together. */
-export type ProjectProperties = Partial<
+export type ProjectPropertiesPatch = Partial<
   Omit<ProjectSettings, 'startupObjectType'> & { startupObjectType: string }
 >
 
@@ -214,7 +214,7 @@ export interface ProjectsRequests {
   /** The host asks for confirmation. */
   'projects:delete': (relPath: string) => IpcResult | Declined
   /** `warning` is set when the startup object was saved unverified. */
-  'projects:setProperties': (relPath: string, properties: ProjectProperties) => IpcResult
+  'projects:setProperties': (relPath: string, properties: ProjectPropertiesPatch) => IpcResult
   /** `already` is set when the project contains the element. */
   'projects:addElement': (request: ElementAddRequest) => ElementAddResult
   'projects:addElements': (request: ElementBatchAddRequest) => ElementBatchAddResult

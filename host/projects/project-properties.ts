@@ -6,7 +6,7 @@ import {
   validateStartupObject,
 } from '@tarn-forge/common/project-rules'
 import { readTextFile } from '../disk/text-file'
-import type { ProjectProperties } from './channels'
+import type { ProjectPropertiesPatch } from './channels'
 import { editProject } from './edit-project'
 import type { ProjectServiceDeps } from './project-deps'
 
@@ -14,7 +14,7 @@ import type { ProjectServiceDeps } from './project-deps'
 export function setProperties(
   deps: ProjectServiceDeps,
   relPath: string,
-  patch: ProjectProperties,
+  patch: ProjectPropertiesPatch,
 ): Promise<IpcResult> {
   return editProject<unknown>(deps, relPath, async ({ data, graph, save }) => {
     const setsStartup = patch.startupObjectType !== undefined || patch.startupObject !== undefined

@@ -18,7 +18,7 @@ import type {
   ElementAddRequest,
   ElementAddResult,
   ElementToAdd,
-  ProjectProperties,
+  ProjectPropertiesPatch,
 } from './channels'
 import { createProject, createProjectAt, proposeLocation } from './create-project'
 import { createModelCopyFinder, type FindOtherModelCopy } from './model-copies'
@@ -236,7 +236,7 @@ function elementToAdd(value: unknown): ElementToAdd {
   return { name: text(name), axType: optionalString(axType), folder: optionalString(folder) }
 }
 
-function projectProperties(value: unknown): ProjectProperties {
+function projectProperties(value: unknown): ProjectPropertiesPatch {
   const { startupObjectType, startupObject, company, partition, syncDbOnBuild } = fieldsOf(value)
   const setsStartup = startupObjectType !== undefined || startupObject !== undefined
   return {

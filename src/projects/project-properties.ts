@@ -1,4 +1,4 @@
-import type { ActiveProjectDetail, ProjectProperties } from '../../host/projects/channels'
+import type { ActiveProjectDetail, ProjectPropertiesPatch } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { askAboutChanges, type UnsavedWork } from '../files/saving'
@@ -8,7 +8,7 @@ import { projectButton, projectSection } from './project-section'
 
 const PROJECT_STARTUP_TYPE_OPTIONS = [{ value: '', label: '(none)' }, 'Form', 'Class', 'Output menu item']
 
-type Settings = Required<ProjectProperties>
+type Settings = Required<ProjectPropertiesPatch>
 
 /** The "Properties" section. Updates of the same project leave the user's unsaved edits alone. */
 export function createProjectProperties() {
@@ -135,7 +135,7 @@ export function createProjectProperties() {
 }
 
 /** Only these are written, so that a value which another program has changed in the file survives. */
-function changedSince(baseline: Settings, values: Settings): ProjectProperties {
+function changedSince(baseline: Settings, values: Settings): ProjectPropertiesPatch {
   const { startupObjectType, startupObject, company, partition, syncDbOnBuild } = values
   const setsStartup =
     startupObjectType !== baseline.startupObjectType || startupObject !== baseline.startupObject
