@@ -4,7 +4,7 @@ import type { AotService } from '../aot/aot-service'
 import { hasCompiled } from '../build/build-records'
 import type { BuildService } from '../build/build-service'
 import type { HostContext } from '../host-context'
-import { findModel } from '../models/descriptors'
+import { readModel } from '../models/descriptors'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
 import { draftElement } from '../scaffold/scaffold-service'
 
@@ -48,7 +48,7 @@ async function compileModel(
   name: string,
   signal: AbortSignal,
 ) {
-  const model = await findModel(aot.getAotRoot(), name)
+  const model = await readModel(aot.getAotRoot(), name)
   signal.throwIfAborted()
   if (!model) throw new Error(`there is no model "${name}" in the metadata folder`)
   const { unavailableReason, module, lastResult, diagnostics } = await cancelOnAbort(

@@ -95,7 +95,7 @@ export async function* readModels(
 }
 
 /** Reads only this model's descriptor. */
-export async function findModel(root: string, model: string): Promise<ModelRecord | null> {
+export async function readModel(root: string, model: string): Promise<ModelRecord | null> {
   for await (const record of readModels(root, (name) => sameName(name, model))) return record
   return null
 }
@@ -109,7 +109,7 @@ export async function findPackageOf(root: string, model: string): Promise<string
     () => true,
     () => false,
   )
-  return hasFolder ? model : ((await findModel(root, model))?.packageFolder ?? null)
+  return hasFolder ? model : ((await readModel(root, model))?.packageFolder ?? null)
 }
 
 /** Changes only the patched elements. Throws, and leaves the file untouched, if it is not a valid descriptor. */

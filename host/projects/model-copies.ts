@@ -5,7 +5,7 @@ import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { isIndexedFolderName } from '@tarn-forge/metadata-index/metadata-tree'
 import { isInside } from '../disk/inside'
 import { findRepo } from '../git/find-repo'
-import { findModel } from '../models/descriptors'
+import { readModel } from '../models/descriptors'
 import type { ProjectServiceDeps } from './project-deps'
 
 export interface OtherModelCopy {
@@ -69,7 +69,7 @@ export function createModelCopyFinder({
     const row = models.find(({ name }) => sameName(name, model))
     const found = ready
       ? row && { name: row.name, packageFolder: dirname(dirname(row.descriptor_path)) }
-      : await findModel(root, model)
+      : await readModel(root, model)
     return found ? realModelFolder({ path: join(root, found.packageFolder), model: found.name }) : null
   }
 

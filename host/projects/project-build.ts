@@ -4,7 +4,7 @@ import type { ModelFolderEntry } from '../aot/channels'
 import { listModelFolders } from '../aot/roots'
 import type { BuildRequest, BuildState } from '../build/channels'
 import type { HostContext } from '../host-context'
-import { findModel } from '../models/descriptors'
+import { readModel } from '../models/descriptors'
 import type { ActiveProjectContext } from './channels'
 
 type BuiltProject = Pick<ActiveProjectContext, 'name' | 'model' | 'syncDbOnBuild' | 'elements'>
@@ -21,7 +21,7 @@ export function startProjectBuildService(
   { getAotRoot, ...deps }: Dependencies & { getAotRoot(): string },
 ): void {
   const listPackages = () => listModelFolders(getAotRoot(), (line) => status.logLine('compile', line))
-  const findPackage = async (model: string) => (await findModel(getAotRoot(), model))?.packageFolder
+  const findPackage = async (model: string) => (await readModel(getAotRoot(), model))?.packageFolder
   router.handle('projects:build', () => handleProjectBuild({ ...deps, findPackage, listPackages }))
 }
 

@@ -1,6 +1,6 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { compareProjectNames } from '@tarn-forge/common/project-rules'
-import { findModel, readModels } from '../models/descriptors'
+import { readModel, readModels } from '../models/descriptors'
 import type { ProjectModelList } from './channels'
 import type { ModelGraph } from './project-deps'
 import type { ProjectData } from './rnrproj'
@@ -28,5 +28,5 @@ export async function resolvePublisherLayer(
 /** Returns null if the metadata folder has no such model. */
 export async function findProjectModel(model: string, graph: ModelGraph, aotRoot: string) {
   const row = graph.models.find(({ name }) => sameName(name, model))
-  return row?.publisher || row?.layer ? row : ((await findModel(aotRoot, model)) ?? row ?? null)
+  return row?.publisher || row?.layer ? row : ((await readModel(aotRoot, model)) ?? row ?? null)
 }

@@ -7,7 +7,7 @@ import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import { isInside } from '../../disk/inside'
 import { isReadOnly } from '../../disk/regular-file'
-import { findModel } from '../../models/descriptors'
+import { readModel } from '../../models/descriptors'
 import type { ElementDeleteRequest } from '../channels'
 
 export interface GateDependencies {
@@ -52,7 +52,7 @@ export async function resolveAndGate(
     )
   }
 
-  const publisher = (await findModel(root, element.model))?.publisher ?? null
+  const publisher = (await readModel(root, element.model))?.publisher ?? null
   if (isMicrosoftModel(element.model, publisher)) {
     return refuse(
       `"${name}" belongs to the Microsoft model "${element.model}" (publisher ${publisher || '(unknown — Application* prefix)'}) — Microsoft elements are read-only in Tarnforge`,
