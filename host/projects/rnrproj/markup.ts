@@ -4,7 +4,7 @@ import { findNonElements, type NonElement } from '@tarn-forge/xml-metadata/non-e
 import { ATTRIBUTE, ENTITIES, withLineFeeds } from '@tarn-forge/xml-metadata/object-tree'
 import { escapeAttribute, escapeText } from '@tarn-forge/xml-metadata/write-xml'
 
-export interface FoundElement {
+export interface FoundXmlElement {
   start: number
   end: number
   startTag: string
@@ -32,11 +32,15 @@ export function maskNonElements(text: string): string {
 }
 
 /** Returns the elements with exactly this tag. Each is self-closing or extends to the next end tag of its name. */
-export function findElements(text: string, tag: string, masked = maskNonElements(text)): FoundElement[] {
+export function findXmlElements(
+  text: string,
+  tag: string,
+  masked = maskNonElements(text),
+): FoundXmlElement[] {
   return [...scanElements(text, tag, masked)]
 }
 
-function* scanElements(text: string, tag: string, masked: string): Generator<FoundElement, void, void> {
+function* scanElements(text: string, tag: string, masked: string): Generator<FoundXmlElement, void, void> {
   // This is much faster than the pattern, and most searches are for tags that the text doesn't have.
   if (!masked.includes(`<${tag}`)) return
   const nextStart = new RegExp(`<${tag}(?=[\\s/>])${TAG_REST}`, 'g')
@@ -83,7 +87,7 @@ export function replaceAttr(startTag: string, name: string, value: string): stri
 }
 
 /** Changes the text of an element that was found in `text`. Its attributes and comments are kept. */
-export function replaceContent(text: string, element: FoundElement, tag: string, value: string): string {
+export function replaceContent(text: string, element: FoundXmlElement, tag: string, value: string): string {
   const { start, end, startTag, content } = element
   const endTag = text.slice(start + startTag.length + content.length, end) || `</${tag}>`
   const changed = escapeText(value) + commentsIn(content).join('')

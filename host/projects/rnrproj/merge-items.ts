@@ -1,7 +1,7 @@
 import type { ProjectElementRef } from '@tarn-forge/common/project-rules'
 import {
-  type FoundElement,
-  findElements,
+  type FoundXmlElement,
+  findXmlElements,
   maskNonElements,
   openStartTag,
   readAttr,
@@ -15,7 +15,7 @@ import { itemsOf, type Segment } from './split-project-document'
 
 interface Item {
   segment: Segment
-  found: FoundElement
+  found: FoundXmlElement
   ref: ProjectElementRef
 }
 
@@ -104,7 +104,7 @@ function updateOf({ segment, found, ref }: Item, wanted: ProjectElementRef, newl
   let newTag = ref.name === wanted.name ? startTag : replaceAttr(startTag, 'Include', wanted.name)
   let rest = segment.text.slice(start + startTag.length, end)
   if (ref.folder !== wanted.folder) {
-    const [folder] = findElements(rest, 'Folder')
+    const [folder] = findXmlElements(rest, 'Folder')
     if (readAttr(startTag, 'Folder') !== undefined) newTag = replaceAttr(newTag, 'Folder', wanted.folder)
     else if (folder && wanted.folder) rest = replaceContent(rest, folder, 'Folder', wanted.folder)
     else if (folder) {
@@ -117,12 +117,12 @@ function updateOf({ segment, found, ref }: Item, wanted: ProjectElementRef, newl
   return edit(isDone ? newTag + rest : elementLines(wanted).join(newline).trimStart())
 }
 
-function removalOf(segment: Segment, found: FoundElement): Edit {
+function removalOf(segment: Segment, found: FoundXmlElement): Edit {
   return { segment, ...lineOf(segment.text, found), text: '' }
 }
 
 /** Returns the range of the element's whole lines, or of the element alone if it shares them. */
-function lineOf(text: string, { start, end }: FoundElement) {
+function lineOf(text: string, { start, end }: FoundXmlElement) {
   let lineStart = start
   while (text[lineStart - 1] === ' ' || text[lineStart - 1] === '\t') lineStart--
   REST_OF_LINE.lastIndex = end
@@ -142,7 +142,7 @@ function insertionAtStart(segment: Segment, lines: string[], newline: string): E
 function insertionAt(
   segment: Segment,
   end: number,
-  sibling: FoundElement,
+  sibling: FoundXmlElement,
   lines: string[],
   newline: string,
 ): Edit {

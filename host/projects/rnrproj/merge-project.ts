@@ -1,4 +1,4 @@
-import { findElements, maskNonElements, replaceContent } from './markup'
+import { findXmlElements, maskNonElements, replaceContent } from './markup'
 import { mergeItems } from './merge-items'
 import { parseProperties } from './parse-project'
 import { type ProjectData, type ProjectProperties, type PropertyTag, propertyValues } from './project-data'
@@ -41,7 +41,7 @@ function mergeProperties(segments: Segment[], changes: [tag: string, value: stri
   const groups = segments.filter(({ tag }) => tag === 'propertygroup')
   const missing = changes.filter(([tag, value]) => {
     for (const group of groups) {
-      const [element] = findElements(group.text, tag)
+      const [element] = findXmlElements(group.text, tag)
       if (!element) continue
       group.text = replaceContent(group.text, element, tag, value)
       return false

@@ -3,7 +3,7 @@ import {
   normalizeStartupType,
   type ProjectElementRef,
 } from '@tarn-forge/common/project-rules'
-import { type FoundElement, findElements, maskNonElements, readAttr, readProperty } from './markup'
+import { type FoundXmlElement, findXmlElements, maskNonElements, readAttr, readProperty } from './markup'
 import {
   DEFAULT_FRAMEWORK_VERSION,
   type ProjectData,
@@ -17,7 +17,7 @@ export function parseProject(text: string): ProjectData {
   const masked = maskNonElements(text)
   return {
     ...parseProperties(text, masked, splitProjectDocument(text, masked)),
-    elements: findElements(text, 'XppElement', masked).flatMap((item) => readReference(item) ?? []),
+    elements: findXmlElements(text, 'XppElement', masked).flatMap((item) => readReference(item) ?? []),
   }
 }
 
@@ -54,7 +54,7 @@ export function parseProperties(
 export function readReference({
   startTag,
   content,
-}: Pick<FoundElement, 'startTag' | 'content'>): ProjectElementRef | null {
+}: Pick<FoundXmlElement, 'startTag' | 'content'>): ProjectElementRef | null {
   const read = (field: string) => readAttr(startTag, field) ?? readProperty(content, field) ?? ''
   const name = (readAttr(startTag, 'Include') ?? '').trim()
   if (!name) return null

@@ -1,5 +1,5 @@
 import { axTypeForStartupType, elementRefKey, normalizeStartupType } from '@tarn-forge/common/project-rules'
-import { findElements, readProperty, replaceContent, unescapeXml } from './markup'
+import { findXmlElements, readProperty, replaceContent, unescapeXml } from './markup'
 import { parseProject } from './parse-project'
 import { splitProjectDocument } from './split-project-document'
 
@@ -12,7 +12,7 @@ export function renameStartupObject(text: string, key: string, newName: string):
     const type = readProperty(segment.text, 'XppStartupObjectType') ?? startupObjectType
     const axType = axTypeForStartupType(normalizeStartupType(type)) ?? ''
     // Back to front, so that the offsets stay valid.
-    for (const found of findElements(segment.text, 'XppStartupObject').reverse()) {
+    for (const found of findXmlElements(segment.text, 'XppStartupObject').reverse()) {
       if (elementRefKey({ axType, name: unescapeXml(found.content).trim() }) === key)
         segment.text = replaceContent(segment.text, found, 'XppStartupObject', newName)
     }

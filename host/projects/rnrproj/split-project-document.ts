@@ -1,4 +1,4 @@
-import { findElements, maskNonElements, TAG_REST } from './markup'
+import { findXmlElements, maskNonElements, TAG_REST } from './markup'
 
 /** A group that is a child of the root, or the text between two of them. */
 export interface Segment {
@@ -40,7 +40,7 @@ export function splitProjectDocument(text: string, masked = maskNonElements(text
 
 /** Returns the element references of a segment that is an item group. */
 export function itemsOf({ tag, text }: Segment) {
-  return tag === 'itemgroup' ? findElements(text, 'XppElement') : []
+  return tag === 'itemgroup' ? findXmlElements(text, 'XppElement') : []
 }
 
 /** Stops before an element, comment or CDATA section whose end is missing. */
