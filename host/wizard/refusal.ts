@@ -2,7 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { BuilderError } from '@tarn-forge/scaffolding/builders/params'
 
 /** An expected reason to refuse a request; its message is shown as it is. */
-export class Refusal extends Error {}
+export class RefusalError extends Error {}
 
 export function errorText(error: unknown): string {
   return error instanceof BuilderError ? error.reason : messageOf(error)
@@ -13,7 +13,7 @@ export async function refuseUnless(check: () => Promise<unknown>): Promise<void>
   try {
     await check()
   } catch (cause) {
-    throw new Refusal(`refused: ${messageOf(cause)}. No file was written.`, { cause })
+    throw new RefusalError(`refused: ${messageOf(cause)}. No file was written.`, { cause })
   }
 }
 
@@ -22,6 +22,6 @@ export async function attempt<T>(prefix: string, step: () => T | Promise<T>): Pr
   try {
     return await step()
   } catch (cause) {
-    throw new Refusal(`${prefix}: ${errorText(cause)}`, { cause })
+    throw new RefusalError(`${prefix}: ${errorText(cause)}`, { cause })
   }
 }

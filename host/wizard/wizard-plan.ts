@@ -17,7 +17,7 @@ import type { ExtensionPlacementRequest, ExtensionPlacementResult } from '../sca
 import type { FindNamesake } from '../scaffold/taken-names'
 import type { GeneratedFilePreview, WizardFile, WizardGenerateRequest } from './channels'
 import { findCustomMenuFile, locate, writableModelGate } from './model-folders'
-import { attempt, Refusal, refuseUnless } from './refusal'
+import { attempt, RefusalError, refuseUnless } from './refusal'
 import { buildWithTypes } from './resolve-types'
 
 export interface PlanDeps extends MetadataAccess {
@@ -44,12 +44,12 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
   const { wizardId, params } = request
   if (!isWizardId(wizardId)) {
     const known = Object.keys(WIZARDS).join(', ')
-    throw new Refusal(`unknown wizardId "${wizardId}" — registered builders: ${known}`)
+    throw new RefusalError(`unknown wizardId "${wizardId}" — registered builders: ${known}`)
   }
-  if (!root) throw new Refusal('there is no metadata folder to write into')
+  if (!root) throw new RefusalError('there is no metadata folder to write into')
 
   const { model, module } = params.placement === 'extension' ? await placeExtension(request, deps) : request
-  if (!(await writableModelGate(root, model, module))) throw new Refusal(microsoftModelMessage(model))
+  if (!(await writableModelGate(root, model, module))) throw new RefusalError(microsoftModelMessage(model))
 
   const subject = `builder for wizard "${wizardId}"`
   const generated = await buildWithTypes({ ...deps, model: module }, (types) =>
@@ -59,7 +59,7 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
     generated.map(async (file) => {
       const axFolder = axFolderOf(file)
       if (!axFolder) {
-        throw new Refusal(
+        throw new RefusalError(
           `${subject} produced ${file.fileName} with an unrecognized root tag (expected <Ax*>)`,
         )
       }
@@ -70,13 +70,13 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
   const plan: WizardPlan = { files: [], existing: [] }
   for (const { relPath, exists, ...file } of placed) {
     if (plan.files.some((other) => other.relPath.toLowerCase() === relPath.toLowerCase())) {
-      throw new Refusal(`${subject} produced ${relPath} twice`)
+      throw new RefusalError(`${subject} produced ${relPath} twice`)
     }
     const namesake = plan.files.find(
       (other) => sameName(nameOf(other), nameOf(file)) && shareNames(other.axFolder, file.axFolder),
     )
     if (namesake) {
-      throw new Refusal(
+      throw new RefusalError(
         `refused: the new ${namesake.axFolder} "${nameOf(namesake)}" and the new ${file.axFolder} can't have the same name`,
       )
     }
@@ -98,14 +98,14 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
 }
 
 function readRequest(request: unknown): WizardGenerateRequest {
-  if (!isRecord(request)) throw new Refusal('request must be an object')
+  if (!isRecord(request)) throw new RefusalError('request must be an object')
   const text = (key: string) => {
     const value = request[key]
-    if (!isNonEmptyString(value)) throw new Refusal(`request.${key} must be a non-empty string`)
+    if (!isNonEmptyString(value)) throw new RefusalError(`request.${key} must be a non-empty string`)
     return value
   }
   const target = { wizardId: text('wizardId'), model: text('model'), module: text('module') }
-  if (!isRecord(request.params)) throw new Refusal('request.params must be an object')
+  if (!isRecord(request.params)) throw new RefusalError('request.params must be an object')
   return { ...target, params: request.params }
 }
 
@@ -113,11 +113,12 @@ async function placeExtension(
   { model, module, params: { targetName } }: WizardGenerateRequest,
   deps: PlanDeps,
 ) {
-  if (!isNonEmptyString(targetName)) throw new Refusal('extension-kind requests require params.targetName')
+  if (!isNonEmptyString(targetName))
+    throw new RefusalError('extension-kind requests require params.targetName')
   const placement = await attempt('placement resolution failed', () =>
     deps.resolvePlacement({ requestedModel: model, requestedModule: module, targetName }),
   )
-  if (!placement.ok) throw new Refusal(placement.reason)
+  if (!placement.ok) throw new RefusalError(placement.reason)
   return placement
 }
 
@@ -140,7 +141,7 @@ async function placeFile(root: string, folders: string[], fileName: string) {
     const problem = validateName(name)
     if (!problem) continue
     const effect = /^\.\.?$|[/\\:]/.test(name) ? 'leaves the metadata root' : 'is not valid'
-    throw new Refusal(`refused: the path of ${fileName} ${effect} ("${name}": ${problem})`)
+    throw new RefusalError(`refused: the path of ${fileName} ${effect} ("${name}": ${problem})`)
   }
   const { names, exists } = await locate(root, [...folders, fileName])
   return { relPath: join(...names.slice(0, -1), fileName), exists }
@@ -155,7 +156,7 @@ async function planMenuMerge(
   if (!isRecord(placement) || placement.mode !== 'existing') return undefined
   const menu = await findCustomMenuFile(root, String(placement.menu))
   if (!menu) {
-    throw new Refusal(
+    throw new RefusalError(
       `menu placement: no AxMenu "${placement.menu}" found in a custom (non-Microsoft) model — ` +
         'Microsoft menus are never edited (layering law). Nothing was written.',
     )

@@ -6,7 +6,7 @@ import { missingReferenceOf } from '../scaffold/check-change'
 import type { BasicsProblems, FoundName, WizardCommitResult, WizardPreviewResult } from './channels'
 import { checkBasics } from './check-basics'
 import { lookUpNames } from './look-up-names'
-import { errorText, Refusal } from './refusal'
+import { errorText, RefusalError } from './refusal'
 import { type PlanDeps, planWizard } from './wizard-plan'
 
 export interface WizardDeps extends PlanDeps {
@@ -36,7 +36,7 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
   async function commit(request: unknown): Promise<WizardCommitResult> {
     const { files, existing, menuAttach } = await planWizard(request, deps)
     if (existing.length > 0) {
-      throw new Refusal(
+      throw new RefusalError(
         `refused: ${existing.length} target file(s) already exist (${existing.join(', ')}) — ` +
           'overwrites are never silent. No file was written.',
       )
@@ -76,6 +76,6 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
 }
 
 function toRefusal(error: unknown) {
-  const missingReference = missingReferenceOf(error instanceof Refusal ? error.cause : error)
+  const missingReference = missingReferenceOf(error instanceof RefusalError ? error.cause : error)
   return { ...refuse(errorText(error)), ...(missingReference && { missingReference }) }
 }
