@@ -7,7 +7,7 @@ import { type SelectOption, selectInput, setInvalid, setOptions, textInput } fro
  * The value of a property and how it is edited. Typed text is committed by Enter or by leaving the field, and reported to
  * the `onChange` that belongs to the value that the user has replaced.
  */
-export type PropertyValue =
+export type EditorValue =
   | { kind: 'readonly'; value: string }
   | {
       kind: 'text'
@@ -34,7 +34,7 @@ export interface PropertyEditor {
 }
 
 /** `current` returns the property's latest value, which is always of the same kind. */
-export function createPropertyEditor(current: () => PropertyValue): PropertyEditor {
+export function createPropertyEditor(current: () => EditorValue): PropertyEditor {
   switch (current().kind) {
     case 'readonly':
       return readonlyEditor(current)
@@ -49,11 +49,11 @@ export function createPropertyEditor(current: () => PropertyValue): PropertyEdit
 }
 
 /** An input would join the lines. A property that gets or loses its line breaks needs a new editor. */
-export function hasSeveralLines(property: PropertyValue): boolean {
+export function hasSeveralLines(property: EditorValue): boolean {
   return property.kind === 'text' && property.value.includes('\n')
 }
 
-function readonlyEditor(current: () => PropertyValue): PropertyEditor {
+function readonlyEditor(current: () => EditorValue): PropertyEditor {
   const control = h('output', { className: 'row-text', ariaLive: 'off' })
   return {
     control,
@@ -64,7 +64,7 @@ function readonlyEditor(current: () => PropertyValue): PropertyEditor {
   }
 }
 
-function checkboxEditor(current: () => PropertyValue): PropertyEditor {
+function checkboxEditor(current: () => EditorValue): PropertyEditor {
   const control = h('input', { type: 'checkbox' })
   control.onchange = () => {
     const property = current()
@@ -78,7 +78,7 @@ function checkboxEditor(current: () => PropertyValue): PropertyEditor {
   }
 }
 
-function selectEditor(current: () => PropertyValue): PropertyEditor {
+function selectEditor(current: () => EditorValue): PropertyEditor {
   const control = selectInput([])
   control.onchange = () => {
     const property = current()
@@ -93,13 +93,13 @@ function selectEditor(current: () => PropertyValue): PropertyEditor {
   }
 }
 
-function inputEditor(current: () => PropertyValue): PropertyEditor {
+function inputEditor(current: () => EditorValue): PropertyEditor {
   const control = hasSeveralLines(current())
     ? h('textarea', { rows: 3, spellcheck: false })
     : textInput(current().kind === 'number' ? { type: 'number', step: 'any' } : {})
   // `defaultValue` is the text that was last shown or reported; anything else in the control is an edit in progress.
   /** The property as it was when this edit began. Its value may have changed since. */
-  let edited: PropertyValue | undefined
+  let edited: EditorValue | undefined
 
   function commit() {
     if (control.value !== control.defaultValue && !control.validity.badInput) report()

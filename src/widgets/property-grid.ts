@@ -4,10 +4,10 @@ import { putInOrder } from '../dom/put-in-order'
 import { iconButton } from './buttons'
 import { ensureId, type Field } from './fields'
 import { createIcon, type Icon, resetIcon } from './icon'
-import { createPropertyEditor, hasSeveralLines, type PropertyValue } from './property-editors'
+import { createPropertyEditor, type EditorValue, hasSeveralLines } from './property-editors'
 import { rowLabel } from './row-label'
 
-export type PropertyRow = PropertyValue & {
+export type PropertyRow = EditorValue & {
   /** Identifies the row within its section. Set as `data-key`. */
   key: string
   label: string
