@@ -1,6 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DesktopShell, FileDialogOptions, MessageOptions, ShellWindow } from './desktop-shell'
-import { checkChoice, createFolder, initialLocation, listFolder, type Purpose } from './file-choice'
+import { checkChoice, createFolder, initialLocation, listTypedFolder, type Purpose } from './file-choice'
 import type { DialogMessage, ShellMessage } from './overlay-messages'
 import type { BrowserWindow } from './shell-window'
 
@@ -82,9 +82,9 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
         if (message.kind === 'dismissed') settle(null)
         if (message.kind === 'folder-requested') {
           const { folder } = message
-          const show = (listing: Awaited<ReturnType<typeof listFolder>>) =>
+          const show = (listing: Awaited<ReturnType<typeof listTypedFolder>>) =>
             send({ kind: 'folder-listed', dialog, folder, ...listing })
-          show(await listFolder(folder, show))
+          show(await listTypedFolder(folder, show))
         }
         if (message.kind === 'create-folder') {
           const result = await createFolder(message.parent, message.name)

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join, sep } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { checkChoice, createFolder, initialLocation, listFolder } from './file-choice'
+import { checkChoice, createFolder, initialLocation, listTypedFolder } from './file-choice'
 
 test('a dialog starts at its default path, or falls back to an existing folder', async () => {
   const folder = tempFolder({ 'models/Sales.xml': '' })
@@ -46,7 +46,7 @@ const ignore = () => {}
 
 test.runIf(process.platform === 'win32')('drives are listed as they respond', async () => {
   const parts: string[][] = []
-  const { entries } = await listFolder('', ({ entries }) => parts.push(entries.map(({ name }) => name)))
+  const { entries } = await listTypedFolder('', ({ entries }) => parts.push(entries.map(({ name }) => name)))
   const names = entries.map(({ name }) => name)
   expect(names).toContain('C:')
   expect(parts).toHaveLength(names.length)
@@ -55,9 +55,9 @@ test.runIf(process.platform === 'win32')('drives are listed as they respond', as
 
 test('folders sort first and numbers numerically; an unreadable folder reports its error', async () => {
   const folder = tempFolder({ 'b10.xml': '', 'B9.xml': '', 'z/x': '' })
-  const { entries } = await listFolder(folder, ignore)
+  const { entries } = await listTypedFolder(folder, ignore)
   expect(entries.map(({ name }) => name)).toEqual(['z', 'B9.xml', 'b10.xml'])
-  expect((await listFolder(join(folder, 'gone'), ignore)).problem).toBe('There is no such folder.')
+  expect((await listTypedFolder(join(folder, 'gone'), ignore)).problem).toBe('There is no such folder.')
 })
 
 test('a new folder is created directly in its parent, and only under a valid, unused name', async () => {

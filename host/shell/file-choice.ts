@@ -7,15 +7,15 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { isWholePath, unquoted } from '@tarn-forge/common/typed-path'
 import { validateName } from '@tarn-forge/common/validate-name'
-import { listFolder as listEntries } from '@tarn-forge/metadata-index/list-folder'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { createLineSplitter, runProcess } from '@tarn-forge/process-runner'
 import { withDiskCasing } from '../disk/inside'
-import type { FileDialogView, FolderEntry } from './overlay-messages'
+import type { FileDialogEntry, FileDialogView } from './overlay-messages'
 
 export type Purpose = FileDialogView['purpose']
 
 interface Listing {
-  entries: FolderEntry[]
+  entries: FileDialogEntry[]
   problem?: string
 }
 
@@ -52,11 +52,11 @@ export async function initialLocation(
  * Lists a folder, subfolders first. If it can't be read, `problem` holds the reason. `onPart` receives what is known so
  * far of a list that can take long.
  */
-export async function listFolder(typed: string, onPart: (listing: Listing) => void): Promise<Listing> {
+export async function listTypedFolder(typed: string, onPart: (listing: Listing) => void): Promise<Listing> {
   try {
     if (typed === '' && process.platform === 'win32') return { entries: await listDrives(onPart) }
     const folder = expand(typed)
-    const items = await listEntries(folder)
+    const items = await listFolder(folder)
     const entries = await Promise.all(
       items.map(async (item) => ({
         name: item.name,
@@ -134,8 +134,8 @@ async function reachable(folder: string): Promise<string> {
  * A lost network drive takes up to a minute to respond. A process of its own asks all drives at once, and keeps the few
  * threads free that all file operations of this one share.
  */
-async function listDrives(onPart: (listing: Listing) => void): Promise<FolderEntry[]> {
-  const drives: FolderEntry[] = []
+async function listDrives(onPart: (listing: Listing) => void): Promise<FileDialogEntry[]> {
+  const drives: FileDialogEntry[] = []
   const addDrive = createLineSplitter((name) => {
     drives.push({ name, isFolder: true })
     drives.sort((a, b) => byName.compare(a.name, b.name))

@@ -37,7 +37,7 @@ export type ShellMessage =
   | { kind: 'menu'; menus: OverlayMenuRow[] }
   | { kind: 'message-box'; dialog: number; options: MessageOptions }
   | { kind: 'file-dialog'; dialog: number; options: FileDialogView }
-  | { kind: 'folder-listed'; dialog: number; folder: string; entries: FolderEntry[]; problem?: string }
+  | { kind: 'folder-listed'; dialog: number; folder: string; entries: FileDialogEntry[]; problem?: string }
   | { kind: 'path-refused'; dialog: number; reason: string; canReplace: boolean }
   | { kind: 'folder-created'; dialog: number; path: string }
   | { kind: 'folder-refused'; dialog: number; reason: string }
@@ -64,7 +64,7 @@ export interface FileDialogView {
   filters: { name: string; extensions: string[] }[]
 }
 
-export interface FolderEntry {
+export interface FileDialogEntry {
   name: string
   isFolder: boolean
 }

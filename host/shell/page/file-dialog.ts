@@ -1,5 +1,5 @@
 import { h } from '../../../src/dom/h'
-import type { FileDialogView, FolderEntry, ShellMessage } from '../overlay-messages'
+import type { FileDialogEntry, FileDialogView, ShellMessage } from '../overlay-messages'
 import { type FolderNamePrompt, promptForFolderName } from './folder-name-prompt'
 import { openLayer } from './layer'
 import { showMessageBox } from './message-box'
@@ -24,7 +24,7 @@ const CHOOSE_LABELS: Record<FileDialogView['purpose'], string> = {
 /** Longer lists are cut off; typing narrows them down. */
 const MAX_ROWS = 200
 const LAST_FOLDER = /[^\\/]+[\\/]$/
-const PARENT: FolderEntry = { name: '..', isFolder: true }
+const PARENT: FileDialogEntry = { name: '..', isFolder: true }
 
 /**
  * Shows a path field above a list of the folder's entries. Arrow keys move through the list, Tab completes, and Enter
@@ -86,10 +86,10 @@ export function showFileDialog(
     ),
   )
 
-  let entries: FolderEntry[] = []
+  let entries: FileDialogEntry[] = []
   let listedFolder: string | undefined
   /** The visible rows, and the index of the selected one. */
-  let shown: FolderEntry[] = []
+  let shown: FileDialogEntry[] = []
   let active = -1
   /** The index of the first row that begins with what the user typed; -1 if there is none. */
   let firstMatch = -1
@@ -157,18 +157,18 @@ export function showFileDialog(
   function showRows() {
     const typed = nameFilter.toLowerCase()
     const extensions = filters[filter.selectedIndex]?.extensions ?? ['*']
-    const matchesFilter = ({ name, isFolder }: FolderEntry) =>
+    const matchesFilter = ({ name, isFolder }: FileDialogEntry) =>
       isFolder ||
       (purpose !== 'folder' &&
         extensions.some(
           (extension) => extension === '*' || name.toLowerCase().endsWith(`.${extension.toLowerCase()}`),
         ))
-    const matchesPrefix = ({ name }: FolderEntry) => name.toLowerCase().startsWith(typed)
+    const matchesPrefix = ({ name }: FileDialogEntry) => name.toLowerCase().startsWith(typed)
     const visible = entries.filter(
       (entry) => matchesFilter(entry) && (typed.startsWith('.') || !entry.name.startsWith('.')),
     )
     const matching = visible.filter(matchesPrefix)
-    const isFile = ({ isFolder }: FolderEntry) => !isFolder
+    const isFile = ({ isFolder }: FileDialogEntry) => !isFolder
     // Without a hint, a folder whose files are all of other types looks empty.
     const hidden = purpose === 'folder' || visible.some(isFile) ? 0 : entries.filter(isFile).length
     // Typing hides only files: the folders that don't match follow, so that the user can still go elsewhere.
@@ -187,7 +187,7 @@ export function showFileDialog(
     activate(purpose === 'save' ? -1 : firstMatch)
   }
 
-  function createRow(entry: FolderEntry, index: number) {
+  function createRow(entry: FileDialogEntry, index: number) {
     return h(
       'div',
       {
@@ -218,13 +218,13 @@ export function showFileDialog(
   }
 
   /** A folder whose whole name was typed is chosen at once, as it is by those who type faster than the list loads. */
-  function typedFolderEntry(): FolderEntry | undefined {
+  function typedFolderEntry(): FileDialogEntry | undefined {
     const entry = purpose === 'folder' && active === firstMatch ? shown[active] : undefined
     return entry?.name.toLowerCase() === typedName().toLowerCase() ? entry : undefined
   }
 
   /** Enters a folder, keeping the name under which a file is to be saved, or chooses a file. */
-  function openEntry(entry: FolderEntry | undefined) {
+  function openEntry(entry: FileDialogEntry | undefined) {
     const name = purpose === 'save' ? typedName() : ''
     if (entry === PARENT) enterFolder(typedFolder().replace(LAST_FOLDER, ''), name)
     else if (entry?.isFolder) enterFolder(typedFolder() + entry.name + separator, name)
