@@ -2,7 +2,7 @@ import { FORM_DESIGN_NODE_ID } from '@tarn-forge/xml-metadata/designer/form/form
 import type { DesignerPatternState } from '../../host/designer/channels'
 import { h } from '../dom/h'
 import type { WireframeAnchors } from '../widgets/wireframe'
-import { createMessageList, SEVERITY_ICONS } from './message-list'
+import { createIssueList, SEVERITY_ICONS } from './issue-list'
 
 export const MAX_PATTERN_ENTRIES = 20
 
@@ -19,7 +19,7 @@ export function createPatternPanel({ nodeIdOf, select }: WireframeAnchors) {
     title: 'Click to edit the Pattern property on the form design',
     onclick: () => select(FORM_DESIGN_NODE_ID),
   })
-  const list = createMessageList('Pattern diagnostics', select)
+  const list = createIssueList('Pattern diagnostics', select)
   const element = h('div', { className: 'designer-pattern' }, noPattern, head, list.element)
 
   function show({ patternId, displayName, summary, entries }: DesignerPatternState) {

@@ -11,7 +11,7 @@ import { createDesignerToolbar, type ToolbarHost } from './designer-toolbar'
 import { isEditableNode, nameControl } from './form-node-display'
 import { createFormView } from './form-view'
 import { createInspectorView } from './inspector-view'
-import { createMessageList } from './message-list'
+import { createIssueList } from './issue-list'
 import { type DesignerPanelSession, type Outcome, stateOf } from './panel-session'
 import { MAX_PATTERN_ENTRIES } from './pattern-panel'
 import { createStructuredView } from './structured-view'
@@ -54,7 +54,7 @@ export function createSessionView(
   const createBody = session.kind === 'form' ? createFormView : createStructuredView
   const body = createBody(session, inspector.element, select, add)
   const unrepeatedList = createUnrepeatedList(session)
-  const issueList = createMessageList('Issues', showIssue)
+  const issueList = createIssueList('Issues', showIssue)
   issueList.element.classList.add('designer-issues')
   const element = h(
     'div',

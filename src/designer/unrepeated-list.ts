@@ -2,7 +2,7 @@ import type { UnrepeatedEdit } from '../../host/designer/channels'
 import { h } from '../dom/h'
 import { toolButton } from '../widgets/buttons'
 import { createIcon } from '../widgets/icon'
-import { SEVERITY_ICONS } from './message-list'
+import { SEVERITY_ICONS } from './issue-list'
 import type { DesignerPanelSession } from './panel-session'
 
 /** Lists the edits that don't fit the changed file, until the user applies or discards them. */

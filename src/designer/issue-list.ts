@@ -12,7 +12,7 @@ export const SEVERITY_ICONS = {
 }
 
 /** Lists issues, and is hidden while it is empty. Clicking a message selects its node, if it has one. */
-export function createMessageList(label: string, select: (nodeId: string, propertyKey?: string) => void) {
+export function createIssueList(label: string, select: (nodeId: string, propertyKey?: string) => void) {
   const element = h('div', { className: 'designer-messages', role: 'group', ariaLabel: label })
   let shownJson = ''
   addRowKeys(element)
