@@ -1,12 +1,13 @@
 import { join } from 'node:path'
 import { isClassDeclaration } from '@tarn-forge/common/ax-class-xml'
+import type { FileVersion } from '@tarn-forge/metadata-index/element-file'
 import { type DeclaredVariable, declaredVariables } from '@tarn-forge/xpp-parser'
 import type { CodePosition } from './code-position'
 import type { DeclaringType } from './declaring-type'
 import { isSameName } from './members'
 import { tableOfOwnDataSource } from './own-type'
 import { type WordUse, wordUsesIn } from './word-uses'
-import { type FileVersion, versionOf, type WorkspaceIndex } from './workspace'
+import { versionOf, type WorkspaceIndex } from './workspace'
 
 type MemberKind = 'method' | 'field'
 

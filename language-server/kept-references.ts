@@ -1,14 +1,9 @@
 import { isClassDeclaration } from '@tarn-forge/common/ax-class-xml'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
+import type { FileVersion } from '@tarn-forge/metadata-index/element-file'
 import { keepWhileUnchanged } from '@tarn-forge/metadata-index/keep-while-unchanged'
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
-import {
-  type DocumentText,
-  type FileVersion,
-  readFileOnDisk,
-  versionOf,
-  type WorkspaceIndex,
-} from './workspace'
+import { type DocumentText, readFileOnDisk, versionOf, type WorkspaceIndex } from './workspace'
 
 /** Each takes some hundred bytes. */
 const MAX_KEPT_FILES = 30_000

@@ -16,6 +16,7 @@ import {
   readFingerprint,
   reindexChangedAsync,
 } from '@tarn-forge/metadata-index'
+import type { FileVersion } from '@tarn-forge/metadata-index/element-file'
 import { readElementFile } from '@tarn-forge/metadata-index/element-file'
 import { type Element, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { openMetadataTree } from '@tarn-forge/metadata-index/metadata-tree'
@@ -223,11 +224,6 @@ export function openTextOf({ root, openDocuments }: WorkspaceIndex, filePath: st
   return openDocuments.size === 0
     ? undefined
     : openDocuments.get(fsPathToCanonicalUri(join(root, filePath)))?.getText()
-}
-
-export interface FileVersion {
-  size: number
-  modified: number
 }
 
 /** Returns the version of an indexed file on disk; null if it is open or missing. */
