@@ -1,7 +1,7 @@
 import { type Result, refuse } from '@tarn-forge/common/ipc-result'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 
-export type Element = Pick<IndexElementRow, 'name' | 'type'>
+export type WebClientElement = Pick<IndexElementRow, 'name' | 'type'>
 
 /** `note` explains which menu item was chosen when there were several. */
 export type WebClientLink = Result<{ url: string; note?: string }>
@@ -9,7 +9,7 @@ export type WebClientLink = Result<{ url: string; note?: string }>
 /** The web client can open a form only through a display menu item; `menuItems` are those found that target it. */
 export function webClientLink(
   baseUrl: string,
-  { name, type }: Element,
+  { name, type }: WebClientElement,
   menuItems: string[] = [],
   isIndexComplete = true,
 ): WebClientLink {

@@ -4,7 +4,7 @@ import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { filterValue } from './filter-value'
-import { type Element, type WebClientLink, webClientLink } from './web-client-link'
+import { type WebClientElement, type WebClientLink, webClientLink } from './web-client-link'
 
 /** The menu label for each element type that the web client can show. */
 const OPEN_LABELS: Record<string, string> = {
@@ -17,7 +17,7 @@ const OPEN_LABELS: Record<string, string> = {
 const MENU_ITEM_LIMIT = 50
 
 /** Returns the menu items that open a form, display menu item or table in the web client. */
-export async function webClientRows(element: Element): Promise<MenuRow[]> {
+export async function webClientRows(element: WebClientElement): Promise<MenuRow[]> {
   const label = OPEN_LABELS[element.type]
   if (!label) return []
   const link = await resolveWebLink(element).catch((error) =>
@@ -34,7 +34,7 @@ export async function webClientRows(element: Element): Promise<MenuRow[]> {
   ]
 }
 
-async function resolveWebLink({ name, type }: Element): Promise<WebClientLink> {
+async function resolveWebLink({ name, type }: WebClientElement): Promise<WebClientLink> {
   const base = await bridge.webLinks.base()
   if (type !== 'AxForm') return webClientLink(base.baseUrl, { name, type })
   const query = `type:AxMenuItemDisplay property:Object=${filterValue(name)}`
