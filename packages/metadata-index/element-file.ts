@@ -24,7 +24,7 @@ const NON_BLOCKING_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 /** Returns a file's text and its version from before the read, so that a concurrent write is detected later. */
 export function readElementFile(path: string): { text: string; version: ReadVersion } {
   const { bytes, version } = readElementBytes(path)
-  return { text: decode(bytes), version }
+  return { text: decodeUtf8(bytes), version }
 }
 
 /** Reads the file, or the range that `chooseRange` returns for its version. The bytes are valid until the next call. */
@@ -55,7 +55,7 @@ export function readElementBytes(
 }
 
 /** Decodes UTF-8 without its byte order mark. Most files are plain ASCII, which is copied several times faster. */
-export function decode(bytes: Buffer): string {
+export function decodeUtf8(bytes: Buffer): string {
   const content = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf ? bytes.subarray(3) : bytes
   return content.toString(isAscii(content) ? 'latin1' : 'utf8')
 }

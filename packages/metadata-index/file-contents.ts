@@ -1,6 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { decode, type ReadVersion, readElementBytes } from './element-file'
+import { decodeUtf8, type ReadVersion, readElementBytes } from './element-file'
 import { readElement } from './element-xml'
 import { readDescriptor } from './models'
 import { createPropertyWords, namesInWords } from './property-words'
@@ -13,7 +13,7 @@ export function indexAllTiers(run: Run, file: FileInFolder): boolean {
   if (!content) return false
   run.writer.clearContents(file.id)
   if (!isDescriptorFolder(file.folder.path)) return writeContent(run, file, content, true)
-  const descriptor = readDescriptor(decode(content.bytes), file.name)
+  const descriptor = readDescriptor(decodeUtf8(content.bytes), file.name)
   if (descriptor) run.writer.addModel(file.id, file.folder, file.name, descriptor)
   run.writer.markRead(file.id, content.version)
   return descriptor !== null
@@ -51,7 +51,7 @@ export function writeContent(
 ): boolean {
   const { writer } = run
   const { id, folder, name } = file
-  const text = decode(bytes)
+  const text = decodeUtf8(bytes)
   const properties = createPropertyWords()
   const element = readElement(text, properties.add)
   if (!element) {

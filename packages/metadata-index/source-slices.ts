@@ -1,6 +1,6 @@
 // The code of a large file is indexed in slices of a few methods each. A search then reads only the slices that
 // match, not megabytes for a single hit.
-import { decode, type FileVersion, readElementBytes } from './element-file'
+import { decodeUtf8, type FileVersion, readElementBytes } from './element-file'
 import { readElement } from './element-xml'
 
 /** A byte range of an element file that contains whole methods. */
@@ -49,7 +49,7 @@ export function readSlice(path: string, slice: SourceSlice, indexed: FileVersion
   const isWholeFile = !isUnchanged(version)
   const { start, line } = isWholeFile ? WHOLE_FILE : slice
   // A later slice needs a root element of its own. The parser ignores the end tags that it can't match.
-  const text = (start === 0 ? '' : '<AxSlice><SourceCode>') + decode(bytes)
+  const text = (start === 0 ? '' : '<AxSlice><SourceCode>') + decodeUtf8(bytes)
   return { text, element: readElement(text), firstLine: line, isWholeFile }
 }
 

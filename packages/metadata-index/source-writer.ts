@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import type Database from 'better-sqlite3'
-import { decode, readElementBytes } from './element-file'
+import { decodeUtf8, readElementBytes } from './element-file'
 import { allSources, readElement } from './element-xml'
 import { type SourceSlice, splitIntoSlices, WHOLE_FILE } from './source-slices'
 import { FIRST_WORD_BOUND, tokenizeSource, wordsOf } from './source-tokens'
@@ -103,7 +103,7 @@ export function createSourceWriter(db: Database.Database, unreadable: string[]) 
       insertWords.run(next++, tokenizeSource(source))
     }
     if (isEscaped) {
-      const element = readElement(decode(bytes))
+      const element = readElement(decodeUtf8(bytes))
       if (element) add(WHOLE_FILE, Buffer.from(allSources(element)))
     } else for (const slice of splitIntoSlices(bytes)) add(slice, slice.source)
     insertFile.run(id, version.size, version.modified, first, next - 1)

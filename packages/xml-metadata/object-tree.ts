@@ -60,7 +60,8 @@ export function readElement(
   if (span.selfClosed) return attributes ?? ''
   const end = contentEnd(text, span)
   const isLeaf = span.children.length === 0
-  if (isLeaf && !attributes && text.indexOf('<', span.openEnd) === end) return decode(text, span.openEnd, end)
+  if (isLeaf && !attributes && text.indexOf('<', span.openEnd) === end)
+    return decodeXmlText(text, span.openEnd, end)
 
   const node = attributes ?? {}
   let at = span.openEnd
@@ -83,7 +84,7 @@ function readAttributes(text: string, { tag, start, openEnd }: ElementSpan): Xml
   for (const { index, 0: whole, 2: name, 4: quoted } of text.slice(from, openEnd).matchAll(ATTRIBUTE)) {
     const end = from + index + whole.length - 1
     if (`@_${name}` in node) throw new XmlError(`attribute ${name} occurs twice in <${tag}>`, text, end)
-    node[`@_${name}`] = decode(text, end + 2 - quoted!.length, end)
+    node[`@_${name}`] = decodeXmlText(text, end + 2 - quoted!.length, end)
   }
   return node
 }
@@ -100,7 +101,7 @@ function addText(node: XmlNode, text: string, from: number, to: number) {
   for (at = from; at < to; ) {
     const markup = text.indexOf('<', at)
     const plainEnd = markup < 0 || markup > to ? to : markup
-    plain += decode(text, at, plainEnd)
+    plain += decodeXmlText(text, at, plainEnd)
     if (plainEnd === to) break
     if (text.startsWith('<![CDATA[', markup)) {
       const end = text.indexOf(']]>', markup)
@@ -129,7 +130,7 @@ function addValue(node: XmlNode, key: string, value: XmlValue, isList: boolean) 
 }
 
 /** Returns the text between two offsets, with entities decoded and line breaks normalized. */
-export function decode(text: string, from: number, to: number): string {
+export function decodeXmlText(text: string, from: number, to: number): string {
   const part = text.slice(from, to)
   if (!part.includes('&')) return withLineFeeds(part)
   return part.replace(LINE_BREAK_OR_ENTITY, (match, hex, decimal, name, offset) => {

@@ -1,6 +1,6 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { parseXpp } from '@tarn-forge/xpp-parser'
-import { decode } from './object-tree'
+import { decodeXmlText } from './object-tree'
 import { renameElementName } from './rename-element'
 import { contentEnd, type ElementSpan, scanXml } from './scan-xml'
 import { escapeText } from './write-xml'
@@ -60,7 +60,7 @@ function findDeclaration(xml: string): ElementSpan | undefined {
 function decodeInPlace(content: string): string {
   return content.replace(CDATA_OR_REFERENCE, (markup, cdata?: string) => {
     const text =
-      cdata === undefined ? decode(markup, 0, markup.length) : ' '.repeat(CDATA_START.length) + cdata
+      cdata === undefined ? decodeXmlText(markup, 0, markup.length) : ' '.repeat(CDATA_START.length) + cdata
     return text.padEnd(markup.length)
   })
 }

@@ -1,7 +1,7 @@
 import { childOrder } from './child-order'
 import {
   ATTRIBUTE,
-  decode,
+  decodeXmlText,
   isChildTag,
   isNode,
   withLineFeeds,
@@ -120,7 +120,7 @@ export function updateStartTag(
     const value = missing.get(name)
     if (value === undefined) return dropOthers ? '' : whole
     missing.delete(name)
-    const isUnchanged = decode(quoted, 1, quoted.length - 1) === value
+    const isUnchanged = decodeXmlText(quoted, 1, quoted.length - 1) === value
     return isUnchanged ? whole : `${space}${name}${equals}"${escapeAttribute(value)}"`
   })
   const added = [...missing].map(([name, value]) => {
