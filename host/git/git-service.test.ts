@@ -296,10 +296,10 @@ test('branches are created, switched and deleted; a refused switch changes nothi
 })
 
 test('the files that a discard, a branch switch and a pull have deleted are reported', async () => {
-  const repo = tempRepo({ kept: '', 'dir/old': '' })
+  const repo = tempRepo({ kept: '', 'dir/old': '', 'folder/file': '' })
   repo.git('branch', 'side')
-  repo.git('rm', '-q', 'dir/old')
-  repo.commit({ added: '' }, 'next')
+  repo.git('rm', '-q', 'dir/old', 'folder/file')
+  repo.commit({ added: '', folder: 'is a file now' }, 'next')
   repo.write({ untracked: '' })
   const removed: string[] = []
   const onFilesRemoved = (paths: string[]) =>
@@ -309,7 +309,7 @@ test('the files that a discard, a branch switch and a pull have deleted are repo
   await service.gitCheckout('side', false, repo.root)
   repo.git('branch', '--set-upstream-to', 'main')
   await createRemoteOps(resolveGitExe(), { onFilesRemoved }).pull(repo.root)
-  expect(removed).toEqual(['untracked', 'added', join('dir', 'old')])
+  expect(removed).toEqual(['untracked', 'added', 'folder', join('dir', 'old'), join('folder', 'file')])
 })
 
 test('a switch keeps repositories inside this one, with commits that only they have', async () => {

@@ -143,7 +143,7 @@ async function switchFiles(repo: Repository, name: string): Promise<string[]> {
   const changes = changedFiles(repo, tree)
   const paths = new Set(changes.map(({ path }) => path))
   const gitExe = resolveGitExe()
-  const removed = [...paths].filter((path) => !tree.getPath(path))
+  const removed = changes.filter(({ isRemoved }) => isRemoved).map(({ path }) => path)
   const switchByGit =
     gitExe &&
     (async () => {
@@ -159,7 +159,7 @@ async function switchFiles(repo: Repository, name: string): Promise<string[]> {
       repo.checkoutTree(tree.asObject(), { safe: true })
       // The other branch may have other attributes, which count from now on.
       if (changesAttributes(paths))
-        for (const path of paths) if (tree.getPath(path)) requireUnfiltered(repo, path)
+        for (const { path, isRemoved } of changes) if (!isRemoved) requireUnfiltered(repo, path)
       repo.setHead(target)
     })
     return removed
@@ -174,6 +174,8 @@ async function switchFiles(repo: Repository, name: string): Promise<string[]> {
 
 interface ChangedFile {
   path: string
+  /** Whether the target lacks it. Looking each path up in the tree would take minutes for a large folder. */
+  isRemoved: boolean
   /** Whether it is a submodule in one of the branches. */
   isSubmodule: boolean
 }
@@ -186,10 +188,12 @@ function changedFiles(repo: Repository, target: Tree): ChangedFile[] {
   for (let next = deltas.next(); !next.done; next = deltas.next()) {
     const file = next.value.newFile()
     const path = file.path() ?? ''
-    const isFile = next.value.status() !== 'Deleted' && file.mode() !== 'Commit'
+    const isRemoved = next.value.status() === 'Deleted'
+    const isFile = !isRemoved && file.mode() !== 'Commit'
     if (isFile && !mayDownload && !repo.findObject(file.id()))
       throw new Error(`'${path}' was not downloaded yet (partial clone) — ${useTerminal(repo)}`)
-    changes.push({ path, isSubmodule: [next.value.oldFile(), file].some((side) => side.mode() === 'Commit') })
+    const isSubmodule = [next.value.oldFile(), file].some((side) => side.mode() === 'Commit')
+    changes.push({ path, isRemoved, isSubmodule })
   }
   return changes
 }
