@@ -1,5 +1,6 @@
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
+import { sameName } from '@tarn-forge/common/model-rules'
 import type { BuildOrderResult } from '../../host/build/channels'
 import type { ModelDepsView } from '../../host/models/channels'
 import { bridge } from '../bridge'
@@ -34,6 +35,9 @@ export async function showModelDependencies(preselected: string): Promise<void> 
   parts.box.ariaLabel = 'Model dependencies'
   parts.title.after(picker)
 
+  // This model is nearly always the one to start on, and the scan for the list then serves its request, too.
+  const expected = preselected || (await bridge.activeModel.get().catch(() => null))?.activeModel
+  const loaded = expected ? requestDependencies(expected) : undefined
   const list = await listing
   if (!list.ok) {
     picker.disabled = true
@@ -45,25 +49,27 @@ export async function showModelDependencies(preselected: string): Promise<void> 
   }))
   const model = ((await findStartingModel(list.models, preselected)) ?? list.models[0])?.name ?? ''
   // The host scans while the picker is being filled.
-  const loading = load(model)
+  const loading = load(model, sameName(model, expected ?? '') ? loaded : undefined)
   setOptions(picker, options, model)
   if (document.activeElement === parts.box) picker.focus()
   await loading
 
-  async function load(model: string) {
+  async function load(model: string, request = requestDependencies(model)) {
     const isCurrent = latest.begin()
-    const request = { model }
     parts.body.replaceChildren(emptyLine('loading…'))
-    const [view, order] = await Promise.all([
-      bridge.modelRefs.depsView(request).catch(toRefusal),
-      bridge.modelRefs.buildOrder(request).catch(toRefusal),
-    ])
+    const [view, order] = await request
     if (isCurrent())
       parts.body.replaceChildren(
         ...(view.ok ? renderModelDependencies(view, order) : [errorLine(view.reason)]),
       )
   }
 }
+
+const requestDependencies = (model: string) =>
+  Promise.all([
+    bridge.modelRefs.depsView({ model }).catch(toRefusal),
+    bridge.modelRefs.buildOrder({ model }).catch(toRefusal),
+  ])
 
 function renderModelDependencies(view: ModelDepsView, order: Result<BuildOrderResult>): HTMLElement[] {
   const dependents = view.referencedBy.map((name) => h('li', {}, name))

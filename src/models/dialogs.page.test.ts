@@ -203,7 +203,8 @@ test('Model Dependencies shows its other sections when the build order fails', a
   })
   await answer('modelRefs.buildOrder', { ok: false, reason: 'no order' })
   await page.evaluate(() => showModelDependencies('FLEET'))
-  expect(await called('modelRefs.depsView')).toEqual([[{ model: 'Fleet' }]])
+  expect(await called('modelRefs.depsView')).toEqual([[{ model: 'FLEET' }]])
+  expect(await page.$eval('#modeldeps-picker', (picker) => (picker as HTMLSelectElement).value)).toBe('Fleet')
   expect(
     await page.$$eval('#modeldeps-content :is(li, p)', (all) => all.map((line) => line.textContent)),
   ).toEqual([
