@@ -115,6 +115,8 @@ interface DiskState {
   deleted: boolean
   /** Whether `deleted` has been determined since the document was opened. */
   isChecked: boolean
+  /** Whether an element file was opened incomplete, perhaps because another program was still writing it. */
+  mayBeIncomplete: boolean
   /** Whether the document still has the text from before a rename that has changed it. */
   isBeforeRename: boolean
   /** Whether a change of the file is merged after the next edit, because there is something to redo. */
@@ -168,11 +170,13 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
   function track(model: TextModel, disk?: DiskState): DiskState {
     const known = states.get(model)
     if (known) return known
+    const text = model.getValue()
     const state = disk ?? {
-      file: openedDiskText(model.getValue(), model.getAlternativeVersionId()),
+      file: openedDiskText(text, model.getAlternativeVersionId()),
       isWriting: false,
       deleted: false,
       isChecked: false,
+      mayBeIncomplete: model.getLanguageId() === 'xml' && text !== '' && !isWholeElement(text),
       isBeforeRename: false,
       awaitsEdit: false,
       redoTimer: undefined,
@@ -244,7 +248,8 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
   const wouldRestoreFile = ({ deleted, file }: DiskState) => deleted && file.hash !== EMPTY_HASH
 
   /** Whether a shorter text in the file may be one that another program hasn't written completely yet. */
-  const wasWhole = ({ file }: DiskState) => file.text === undefined || isWholeElement(file.text)
+  const wasWhole = ({ file, mayBeIncomplete }: DiskState) =>
+    mayBeIncomplete || file.text === undefined || isWholeElement(file.text)
 
   async function write(disk: DiskState, { overwrite = false, restoreFile = false }: SaveOptions) {
     const { model } = disk
@@ -358,7 +363,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
     const wasDirty = dirty.has(uri)
     const version = model.getVersionId()
     let isGone = false
-    const knownHash = knownText === undefined ? undefined : hash
+    const knownHash = knownText === undefined || disk.mayBeIncomplete ? undefined : hash
     const text = await bridge.files.read(fileUriToPath(uri)!, knownHash, wasWhole(disk)).catch((error) => {
       if (errorCode(error) === 'INCOMPLETE') throw error
       // Other read errors don't mean that the file was deleted.
@@ -370,6 +375,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
     if (disk.file.hash !== hash) return readFile(model, isSaving)
     setDeleted(model, isGone)
     if (text === undefined) return
+    disk.mayBeIncomplete = false
     disk.awaitsEdit = !isSaving && text !== null && dirty.has(uri) && model.canRedo()
     if (disk.awaitsEdit) return
     if (text !== null && (await waitForRedo(model))) return readFile(model, isSaving)

@@ -823,6 +823,22 @@ test('a file that another program is still writing is neither loaded nor merged,
   expect((await files()).hal).toBe(` ${text('<D/></AxClass>')}`)
 })
 
+test('a file that was opened while another program was writing it is saved once it is complete', async () => {
+  const [half, whole] = ['<AxClass>\n<A/>\n<B/>\n<', '<AxClass>\n<A/>\n<B/>\n<C/></AxClass>'] as const
+  await page.evaluate((half) => {
+    disk.gus = half
+    groups.openInActiveGroup('file:///gus', 'gus', half, 'xml')
+  }, half)
+  await type(' ', 'gus')
+  await choose('file.onMenuSave')
+  await advanceClock(page, 5000)
+  expect((await files()).gus).toBe(half)
+
+  await page.evaluate((whole) => void (disk.gus = whole), whole)
+  await advanceClock(page, 1000)
+  expect((await files()).gus).toBe(` ${whole}`)
+})
+
 test('unsaved text that its file has as well counts as saved', async () => {
   await type('1', 'cid')
   await page.evaluate(() => void (disk.cid = '1cid'))
