@@ -53,6 +53,8 @@ export function createDebugController(
   /** Whether a stop opens its file here, instead of pulling the user of another window out of theirs. */
   let isFollowing = false
   let lastCommandAt = 0
+  /** The button with which the keyboard has resumed the program. It gets the focus back at the next stop. */
+  let resumedBy: HTMLElement | undefined
 
   const action = (run: () => Promise<unknown>) => () => void run().catch(reportUnexpected)
   const actions: DebugActions = {
@@ -124,9 +126,17 @@ export function createDebugController(
     phase = next
     if (next !== 'paused') forgetStop()
     const focused = document.activeElement
+    const isByKeyboard = focused?.matches(PANEL_BUTTON_BY_KEYBOARD)
     panel?.showPhase(next)
-    // A disabled button loses the focus.
-    if (focused?.matches(':disabled')) editorGroups.activeEditor().focus()
+    if (focused instanceof HTMLElement && focused.matches(':disabled')) {
+      // A disabled button loses the focus. The keyboard steps on with it, so the editor must not get the next Enter.
+      if (next === 'running' && isByKeyboard) resumedBy = focused
+      else editorGroups.activeEditor().focus()
+    } else if (next !== 'running' && resumedBy) {
+      const isFocusLost = [document.body, resumedBy].includes(document.activeElement as HTMLElement)
+      if (isFocusLost) (resumedBy.matches(':disabled') ? editorGroups.activeEditor() : resumedBy).focus()
+      resumedBy = undefined
+    }
   }
 
   function forgetStop() {
@@ -291,8 +301,18 @@ async function firstWithSource(frames: CallFrame[]) {
   return undefined
 }
 
-/** False while the user types in a dialog or a field: the rest of the text would end up in the source. */
+/** A button of the panel that the user has reached with the keyboard. */
+const PANEL_BUTTON_BY_KEYBOARD = '.debug-panel button:focus-visible'
+
+/**
+ * False while the user types in a dialog or a field, or steps with a button by keyboard: the next keys would end up in
+ * the source.
+ */
 function isFocusFree(): boolean {
   const focused = document.activeElement
-  return !isDialogOpen() && !isTextField(focused) && !focused?.matches('input, select')
+  return (
+    !isDialogOpen() &&
+    !isTextField(focused) &&
+    !focused?.matches(`input, select, ${PANEL_BUTTON_BY_KEYBOARD}`)
+  )
 }

@@ -45,8 +45,14 @@ test('a moved breakpoint survives a restart and stops the program, which can be 
   await page.keyboard.press('F10')
   await expectStopAt(13)
 
+  // A button that steps by keyboard keeps the focus, so that the next Enter isn't typed into the source.
+  await page.focus('.debug-panel button[title^="Step Over"]')
+  await page.keyboard.press('Enter')
+  await expectStopAt(14)
+  await page.waitForSelector('.debug-panel button[title^="Step Over"]:focus')
+
   // A new breakpoint is hit even if Continue comes before its delayed sync.
-  await page.keyboard.press('ArrowDown')
+  await page.focus('.monaco-editor .native-edit-context')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('F9')
   await page.waitForFunction("document.querySelectorAll('.xpp-bp-glyph').length === 2")
