@@ -86,7 +86,7 @@ test('a late status is dropped, and questions and results stay with their reposi
   expect([await page.$('#git-confirm'), await callsOf('git.discard')]).toEqual([null, []])
 
   await page.evaluate(() => failToStage())
-  await expect.poll(() => textOf('.xpp-toast.error')).toBe('first: locked')
+  await expect.poll(() => textOf('.xpp-toast.error')).toBe('/first: locked')
   expect(await textOf('#git-status-line')).toBe('')
   expect(await callsOf('git.stage')).toEqual([['git.stage', ['first.xml'], '/first']])
 })
@@ -326,7 +326,7 @@ test('a push and the question of a sync belong to the repository in which they b
   await show('/b')
   expect(await outcome()).toEqual([''])
   await page.evaluate(() => finishPush())
-  await expect.poll(() => textOf('.xpp-toast.error')).toBe('a: push failed (error): no route')
+  await expect.poll(() => textOf('.xpp-toast.error')).toBe('/a: push failed (error): no route')
   expect(await outcome()).toEqual([''])
   await show('/a')
   expect(await outcome()).toEqual(['', 'push failed (error)no route'])

@@ -235,7 +235,7 @@ export function createGitPanel(
     const result = await request
     const text = result.ok ? success(result) : result.error
     if (root === shownRoot.root) showOutcome(text, !result.ok)
-    else if (!result.ok) showToast(`${fileName(root)}: ${text}`, 'error')
+    else if (!result.ok) showToast(`${root}: ${text}`, 'error')
     await refreshAfterChange()
   }
 

@@ -8,7 +8,7 @@ import { onPageEvent } from '../dom/page-events'
 import { toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { createCheckboxField } from '../widgets/fields'
-import { commitRow, disclosure, emptyRow, fileName } from './panel-parts'
+import { commitRow, disclosure, emptyRow } from './panel-parts'
 import { announceRemoteFailure, signInHint } from './remote-failure'
 import { createShownRoot } from './shown-root'
 
@@ -217,8 +217,7 @@ export function createGitRemotePanel(): GitRemotePanel {
   function showError(root: string, summary: string, text: string | null, announcement?: string | null) {
     const activity = activityOf(root)
     activity.error = { summary, text: text?.trim() || '(no output)' }
-    if (root !== shown.root)
-      return announceRemoteFailure(root, `${fileName(root)}: ${summary}`, announcement ?? text)
+    if (root !== shown.root) return announceRemoteFailure(root, `${root}: ${summary}`, announcement ?? text)
     showActivity()
     // Without a hint, only this text explains the failure.
     errorBlock.open = activity.progress === ''
