@@ -271,6 +271,14 @@ test('an artifact that another window deletes disappears', async () => {
   await expect.poll(() => texts('.projects-ai-summary')).toEqual(['AI (0)'])
 })
 
+test('a double click on Build starts one build', async () => {
+  await answer('projects.build', { ok: false, reason: 'a build is already running' })
+  const [build] = await page.$$('.projects-tool-btn ::-p-text(Build)')
+  await build!.click({ count: 2, delay: 50 })
+  await expect.poll(toasts).toEqual(['a build is already running'])
+  expect(await called('projects.build')).toHaveLength(1)
+})
+
 test('a declined delete shows nothing, and a missing project leaves only its message', async () => {
   await answer('projects.remove', { ok: false, reason: 'canceled', canceled: true })
   await click('.projects-tool-btn', 'Delete')
