@@ -104,23 +104,28 @@ export function checkWrappable(
 }
 
 /**
- * Returns the element that a typed method, delegate or event belongs to: the first that declares it, or else the first
- * that has it from the platform.
+ * Returns the element that a typed method, delegate or event belongs to: the first that declares it, with the types of
+ * the signature if possible, or else the first that has it from the platform.
  */
 export function findOwner(
   kind: ScaffoldKind,
   targets: readonly ExtensionTarget[],
   member: string,
+  signature = '',
 ): ExtensionTarget | undefined {
-  const declares = ({ kind: targetKind, code }: ExtensionTarget) =>
-    code.methods.some(
+  const declared = ({ kind: targetKind, code }: ExtensionTarget) =>
+    code.methods.find(
       (method) =>
         sameName(method.name, member) &&
         (kind === 'cocWrapper' || targetKind === 'table' || isDelegate(method)),
     )
+  const hasTypes = (target: ExtensionTarget) => {
+    const found = declared(target)?.signature
+    return found != null && signature !== '' && typesIn(found) === typesIn(signature)
+  }
   const inherits = ({ kind: targetKind }: ExtensionTarget) =>
     findFrameworkEvent(targetKind, member) || isPlatformMethod(targetKind, member)
-  return targets.find(declares) ?? targets.find(inherits)
+  return targets.find(hasTypes) ?? targets.find(declared) ?? targets.find(inherits)
 }
 
 /** Throws if the element certainly has no such delegate or event. */

@@ -166,7 +166,7 @@ async function completeRequest(
   const member = request.delegate ?? findMethodName(request.signature ?? '')
   if (request.targetKind || !member) return request
   const targets = await readTargets(request, sources, model)
-  return { ...request, targetKind: findOwner(request.kind, targets, member)?.kind }
+  return { ...request, targetKind: findOwner(request.kind, targets, member, request.signature)?.kind }
 }
 
 /** Reads the elements of the requested name that can be extended, such as a table and its form. */

@@ -55,7 +55,11 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
       'Suite/Base',
       'AxForm',
       'Cust',
-      classCode('class Cust extends FormRun', { init: 'void init() {}', show: 'void show() {}' }),
+      classCode('class Cust extends FormRun', {
+        init: 'void init() {}',
+        show: 'void show() {}',
+        check: 'protected boolean check() {}',
+      }),
     ),
     ...element(
       'Suite/Base',
@@ -177,6 +181,13 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   [
     'Fleet',
     { ...wrap('void run()'), targetName: 'Cust' },
+    'Fleet/Fleet/AxClass/Cust_Extension.xml',
+    'formStr(Cust)',
+  ],
+  // The table has this method, too, with another type.
+  [
+    'Fleet',
+    { ...wrap('boolean check()'), targetName: 'Cust' },
     'Fleet/Fleet/AxClass/Cust_Extension.xml',
     'formStr(Cust)',
   ],
@@ -423,7 +434,7 @@ test('only members that an extension can refer to are listed', async () => {
     { name: 'started', declaredBy: 'Vehicle' },
   ])
   expect(await list('cocWrapper', 'Cust')).toMatchObject(
-    ['delete', 'check', 'count', 'init', 'show'].map((name) => ({ name })),
+    ['delete', 'count', 'init', 'show', 'check'].map((name) => ({ name })),
   )
   expect(await list('cocWrapper', 'Cust', 'table')).toHaveLength(3)
   expect(await list('eventHandler', 'Cust')).toContainEqual({ name: 'onInserting', declaredBy: '' })
