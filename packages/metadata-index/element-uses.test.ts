@@ -46,7 +46,7 @@ const FILES = {
   ...element(
     'AxClass',
     'Van',
-    code('class Van extends Car {}', 'select count(RecId) from Car;', 'car.drive();'),
+    code('class Van extends Car {}', 'select count(RecId) from Car;', 'car.drive(); formStr(Car);'),
   ),
   ...element('AxMenuItemDisplay', 'Cars', '<Object>Cars</Object>'),
   ...element('AxMenuItemAction', 'Run', '<Object>Cars</Object><ObjectType>Class</ObjectType>'),

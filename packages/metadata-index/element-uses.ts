@@ -35,10 +35,16 @@ export function findElementUses(index: IndexHandle, type: string, name: string):
 
 /** Returns a function that reports whether code names the element, and not a variable, field or method of that name. */
 function codeMatcher(type: string, name: string): (code: string) => boolean {
+  const [, ownFunctions] = /^Ax(Form|Query)$/.exec(type) ?? []
+  // Forms and queries often have the name of a table. Only their own functions name them: formControlStr(X, Ok).
+  if (ownFunctions) {
+    const named = new RegExp(`\\b${ownFunctions}\\w*Str\\s*\\(\\s*${name}\\b`, 'i')
+    return (code) => named.test(code)
+  }
   const anywhere = new RegExp(
     [
       `\\b${name}\\s*::`,
-      `\\b\\w+(?:Str|Num)\\s*\\(\\s*${name}\\b`, // tableNum(X), formControlStr(X, Ok)
+      `\\b(?!form|query)\\w+(?:Str|Num)\\s*\\(\\s*${name}\\b`, // tableNum(X), methodStr(X, run)
       `\\b(?:new|extends|implements|is|as)\\s+${name}\\b`,
       `\\bimplements\\s[\\w\\s,]{0,1000}\\b${name}\\b`,
       // The type of a variable, parameter or method.
