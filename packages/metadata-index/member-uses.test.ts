@@ -35,7 +35,14 @@ const FILES = {
     code('Car car; // car.Plate', 'Car car; info(car.PLATE);', 'Van::find(1).Plate;'),
   ),
   ...element('AxClass', 'Names', code('fieldNum(Car, Plate);')),
-  ...element('AxClass', 'Query', code('Car c; select firstonly Plate from c where c.Id == 1;')),
+  ...element(
+    'AxClass',
+    'Query',
+    code(
+      'Car c; select firstonly Plate from c where c.Id == 1;',
+      'Car c; insert_recordset c (Id, Plate) select Id, Seats from bus;',
+    ),
+  ),
   ...element('AxClass', 'Other', code('Car car; Bus bus; bus.Plate = "car.Plate"; car.plate();')),
   ...form(
     'Cars',
@@ -77,7 +84,12 @@ const FILES = {
 }
 
 test.each<[MemberKind, string, string, string[]]>([
-  ['field', 'car', 'Plate', ['Car m0', 'Car.Rental', 'Cars', 'Names m0', 'Query m0', 'Reader m1 m2', 'Trip']],
+  [
+    'field',
+    'car',
+    'Plate',
+    ['Car m0', 'Car.Rental', 'Cars', 'Names m0', 'Query m0 m1', 'Reader m1 m2', 'Trip'],
+  ],
   // The table's relations to itself don't count.
   ['field', 'Truck', 'Load', []],
   ['dataSource', 'Cars', 'Main', ['Cars m0 m1', 'Cars.Rental', 'Cars_Extension m0', 'Handler m0']],
@@ -95,7 +107,7 @@ test.each<[MemberKind, string, string, string[]]>([
 test('text that almost has a use many times does not take long', async () => {
   const many = (text: string) => text.repeat(20_000)
   const index = openIndex()
-  const method = `Car car; ${many('select Plate ')}; ${many('Car::a() ')}; ${many('update_recordset car ')}; ${many('\\"')}`
+  const method = `Car car; ${many('select Plate ')}; ${many('Car::a() ')}; ${many('update_recordset car ')}; ${many('insert_recordset car (')}; ${many('\\"')}`
   await indexFolderTiered(
     index,
     tempFolder({

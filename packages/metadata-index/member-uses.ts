@@ -236,6 +236,7 @@ function fieldReader(element: Element, tables: string[], field: string): (code: 
   const buffer = `(?:${[...tables, ...variables, ...(isOwn ? ['this'] : [])].join('|')})`
   const ofBuffer = pattern(`\\b${buffer}\\s*\\.\\s*${field}\\b(?!\\s*\\()`) // custTable.Name
   const inArguments = pattern(`\\b${table}\\s*,\\s*${field}\\b`) // fieldNum(CustTable, Name)
+  const inserted = pattern(`\\binsert_recordset\\s+${buffer}\\s*\\([^()]*\\b${field}\\b`) // insert_recordset custTable (Name)
   // Each has to follow the one before it in the same statement.
   const sequences = [
     // CustTable::find(account).Name
@@ -256,6 +257,7 @@ function fieldReader(element: Element, tables: string[], field: string): (code: 
         (statement) =>
           occursFrom(ofBuffer, statement, 0) !== -1 ||
           occursFrom(inArguments, statement, 0) !== -1 ||
+          occursFrom(inserted, statement, 0) !== -1 ||
           sequences.some((parts) => occurInOrder(parts, statement)),
       )
 }
