@@ -6,9 +6,11 @@ import {
   membersOf,
   type SingleCommand,
 } from '@tarn-forge/xml-metadata/designer/commands'
+import type { PropertyValue } from '@tarn-forge/xml-metadata/designer/document'
 import {
   findNodeLabel,
   findPropertyValue,
+  findShownValue,
   keepNodeIds,
   type NodeKeys,
   nodeKeysOf,
@@ -16,7 +18,7 @@ import {
 import { APPLIED, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { UnrepeatedEdit } from './channels'
 import type { ElementDesigner, EngineDesigner } from './element-designer'
-import type { UncheckedIntent } from './intent-fields'
+import { isEditedBy, type UncheckedIntent } from './intent-fields'
 import { indexAt, type NodePlace, nodePlaceOf } from './node-place'
 import { revertEdit } from './revert-edit'
 
@@ -32,6 +34,8 @@ export interface RecordedEdit {
   /** The place of a moved or inserted node. */
   from?: NodePlace
   to?: NodePlace
+  /** What the edited property had. */
+  replaced?: PropertyValue
   /** What the edit did, without the XML of `set-raw` commands. */
   members: SingleCommand[]
   /** The waiting edits that this one has settled. They wait again if it is undone before the next save. */
@@ -117,7 +121,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
   /** Lets the user decide if the property has got another value than the one that the edit replaces. */
   async function executeOrAsk({ replaces, ...intent }: UncheckedIntent): Promise<DesignerResult> {
     const { nodeId, key, value = '' } = intent
-    const current = findPropertyValue(session, String(nodeId), String(key)) ?? ''
+    const current = findShownValue(session, String(nodeId), String(key)) ?? ''
     const applied = await execute(intent)
     if (!applied.ok || replaces === undefined || current === replaces || current === value) return applied
     const edit = recorded.get(undoStack.at(-1)!)!
@@ -133,6 +137,7 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     const propertyLabel = properties.find(({ property }) => property.key === intent.key)?.property.label
     const { nextId } = session
     const from = nodePlaceOf(session, nodeId)
+    const replaced = findShownValue(session, nodeId, String(intent.key))
     const waiting = unrepeated.filter(hasNode)
     const applied = await engine.execute(intent)
     const command = undoStack.at(-1)
@@ -142,7 +147,8 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     const to = placed && nodePlaceOf(session, placed.type === 'add-node' ? placed.node.id : nodeId)
     // What the user does now counts, not what the user wanted before the file changed.
     const settled = waiting.filter((one) => setsSameProperty(one.edit.intent, intent) || !hasNode(one))
-    recorded.set(command, { number, intent, nextId, nodeLabel, propertyLabel, from, to, members, settled })
+    const labels = { nodeLabel, propertyLabel }
+    recorded.set(command, { number, intent, nextId, ...labels, from, to, replaced, members, settled })
     endWait(settled)
     return applied
   }
@@ -289,16 +295,18 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
       return kind === 'remove-node' ? undefined : { reason: 'the file no longer has it', canApply: false }
     const repeated = await repeatFrom(edit, edit.number)
     if (!repeated.ok) return { reason: repeated.reason, canApply: true }
-    if (basisOf(membersOf(undoStack.at(-1)!), edit) === basisOf(edit.members, edit)) return undefined
+    if (basisOf(recorded.get(undoStack.at(-1)!)!) === basisOf(edit)) return undefined
     takeBack()
     if (kind !== 'set-property') return { reason: 'the file has changed there', canApply: true }
-    const current = findPropertyValue(session, String(nodeId), String(key))
-    return current === value ? undefined : fileHas(current)
+    const current = findShownValue(session, String(nodeId), String(key))
+    return (current ?? '') === (value ?? '') ? undefined : fileHas(current)
   }
 
   /** Whether the file has what it had before the edit. */
-  function isReverted({ members }: RecordedEdit): boolean {
+  function isReverted({ members, intent, replaced }: RecordedEdit): boolean {
+    const [nodeId, key] = [String(intent.nodeId), String(intent.key)]
     return members.every((member) => {
+      if (isEditedBy(intent, member)) return findShownValue(session, nodeId, key) === replaced
       if (member.type === 'set-property')
         return findPropertyValue(session, member.nodeId, member.key) === member.previousValue
       return member.type === 'add-node' && findNodeLabel(session, member.node.id) === undefined
@@ -343,15 +351,13 @@ function withoutRaw(member: SingleCommand): SingleCommand {
 }
 
 /** Returns a text that differs if the file has changed what the edit replaces, deletes or adds to. */
-function basisOf(members: SingleCommand[], { intent }: RecordedEdit): string {
+function basisOf({ members, intent, replaced }: RecordedEdit): string {
   return JSON.stringify(
     members.flatMap((member): unknown[] => {
       if (member.type === 'add-node') return [[member.node.id, member.node.type, member.node.parentId]]
       if (member.type === 'remove-node')
         return [[member.node.id, Object.entries(member.node.properties).sort()]]
-      const isEdited =
-        member.type === 'set-property' && member.nodeId === intent.nodeId && member.key === intent.key
-      return isEdited ? [member.previousValue] : []
+      return isEditedBy(intent, member) ? [replaced] : []
     }),
   )
 }

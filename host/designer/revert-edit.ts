@@ -6,8 +6,9 @@ import {
   membersOf,
   type SingleCommand,
 } from '@tarn-forge/xml-metadata/designer/commands'
-import { findPropertyValue } from '@tarn-forge/xml-metadata/designer/node-identity'
+import { findPropertyValue, findShownValue } from '@tarn-forge/xml-metadata/designer/node-identity'
 import type { EngineDesigner } from './element-designer'
+import { isEditedBy } from './intent-fields'
 import { indexAt } from './node-place'
 import type { RecordedEdit } from './recorded-edits'
 
@@ -34,12 +35,17 @@ export async function revertEdit(
 async function revertMember(
   engine: EngineDesigner,
   member: SingleCommand,
-  { from }: RecordedEdit,
+  { from, intent, replaced }: RecordedEdit,
 ): Promise<boolean> {
   const { session } = engine
   switch (member.type) {
     case 'set-property': {
       const { nodeId, key, value, previousValue } = member
+      if (isEditedBy(intent, member) && replaced !== previousValue) {
+        // The command doesn't know what the file had.
+        if ((findShownValue(session, nodeId, key) ?? '') !== (value ?? '')) return false
+        return (await engine.execute({ kind: 'set-property', nodeId, key, value: replaced ?? '' })).ok
+      }
       if (findPropertyValue(session, nodeId, key) !== value) return false
       if (key !== 'Name') break
       // What the file has in place of an extension's values would keep the new name.

@@ -406,6 +406,23 @@ test('a value that was typed while the file got another one waits for a decision
   expect(await type('again', 'typed')).toEqual([true, undefined])
 })
 
+test('a change of the form itself waits for a decision if the file has another one, and can be undone later', async () => {
+  const { edit, call, path, text } = await start().open(FORM_PATH)
+  const caption = { ...set('$design', 'Caption', 'mine'), replaces: 'C' } as DesignerIntent
+  expect(((await edit(caption)) as OpenedDesigner).formState?.unrepeated).toBeUndefined()
+  writeFileSync(path, FORM.replace('>C<', '>theirs<'))
+  const { reloaded } = (await call('refresh')) as { reloaded: OpenedDesigner }
+  expect(reloaded.formState?.unrepeated?.map(({ message }) => message)).toEqual([
+    'Setting "Caption" of "FormDesign" to "mine" was not repeated: the file now has "theirs".',
+  ])
+  await edit({ kind: 'decide', edit: 1, apply: true })
+  await call('save')
+  writeFileSync(path, text().replace('<Left>1<', '<Left>5<'))
+  await call('undo')
+  expect(await call('save')).toMatchObject({ ok: true })
+  expect(text()).toMatch(/>theirs<.*<Left>5</s)
+})
+
 test('an edit that waits for a decision is settled by the next edit of its property, and by deleting its node', async () => {
   const { edit, call, path, text } = await start().open()
   const withLabel = (label: string) => TABLE.replace('<Name>Id</Name>', `$&<Label>${label}</Label>`)

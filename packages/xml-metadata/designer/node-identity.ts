@@ -1,6 +1,8 @@
 // Lets the nodes of an element keep their ids when a later version of its file is opened.
 import type { FormDesignerSession } from './form/form-designer-session'
 import { childIdsOf, controlsOf, dataSourcesOf, findNode, nodeName } from './form/form-nodes'
+import { explicitValue } from './form/form-views'
+import { descriptorsByKey } from './form/form-widgets'
 import { takeNodeId } from './session'
 import {
   listedNodes,
@@ -90,6 +92,15 @@ export function findNodeLabel(session: AnyDesignerSession, nodeId: string): stri
   return node && (node.listed?.name ?? session.document.meta.targetElementName)
 }
 
+/** Returns a property's value, also if it is outside of what the commands change. The inspector shows the same. */
+export function findShownValue(session: AnyDesignerSession, nodeId: string, key: string) {
+  const node = session.kind === 'form' ? findNode(session.document, nodeId) : undefined
+  const widget = node && session.kind === 'form' && session.registry.get(node.type)
+  const property = widget && descriptorsByKey(widget).get(key)
+  return property ? explicitValue(node!, property) : findPropertyValue(session, nodeId, key)
+}
+
+/** Returns a property's value as the commands know it: those of a form's design are unknown until they are edited. */
 export function findPropertyValue(session: AnyDesignerSession, nodeId: string, key: string) {
   if (session.kind === 'form') return findNode(session.document, nodeId)?.properties[key]
   const node = locateNode(session, nodeId)
