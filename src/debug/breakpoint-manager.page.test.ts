@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { BreakpointsSnapshot } from '../../host/debug/channels'
 import { fakeHost } from '../testing/fake-host'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
+import { pause } from '../testing/pause'
 import type * as start from './start'
 
 declare const { startDebug }: typeof start
@@ -209,4 +210,32 @@ test('a session asks about unsaved text before it starts', async () => {
   await expect.poll(() => host.called('debug.start')).toHaveLength(2)
   expect(await page.evaluate(() => workbench.saving.unsavedNames())).toEqual([])
   expect(await host.called('debug.save')).toHaveLength(1)
+})
+
+test('Enter on a step button goes on stepping and never reaches the source', async () => {
+  const showPhase = (phase: 'running' | 'paused' | 'terminated') =>
+    host.push('debug.onState', { phase, adapter: null, threadId: null, reason: null, opId: null })
+  const stop = () => host.push('debug.onEvent', { event: 'stopped', body: { threadId: 1 } })
+  const textBefore = await page.evaluate(() => workbench.editorGroups.activeEditor().getValue())
+  const stepsBefore = (await host.called('debug.request')).filter(([command]) => command === 'next').length
+  await showPhase('running')
+  await stop()
+  await page.locator('.debug-panel button[title^=Continue]').wait()
+  await page.focus('.debug-panel button[title^=Continue]')
+  await page.keyboard.press('Tab')
+  for (let step = 1; step <= 3; step++) {
+    await pause(page)
+    await page.keyboard.press('Enter')
+    await showPhase('running')
+    await pause(page)
+    await page.keyboard.press('Enter')
+    await stop()
+    await page.waitForSelector('.xpp-debug-stop-line')
+  }
+  const steps = (await host.called('debug.request')).filter(([command]) => command === 'next')
+  expect(steps).toHaveLength(stepsBefore + 3)
+  await showPhase('terminated')
+  await pause(page)
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => workbench.editorGroups.activeEditor().getValue())).toBe(textBefore)
 })

@@ -6,7 +6,6 @@ import type { DebugAdapterEvent, DebugPhase, DebugStateSnapshot } from '../../ho
 import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
-import { isTextField } from '../dom/text-field'
 import { hasTypedSince } from '../dom/typing'
 import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
 import { askAboutChanges } from '../files/saving'
@@ -53,8 +52,6 @@ export function createDebugController(
   /** Whether a stop opens its file here, instead of pulling the user of another window out of theirs. */
   let isFollowing = false
   let lastCommandAt = 0
-  /** The button with which the keyboard has resumed the program. It gets the focus back at the next stop. */
-  let resumedBy: HTMLElement | undefined
 
   const action = (run: () => Promise<unknown>) => () => void run().catch(reportUnexpected)
   const actions: DebugActions = {
@@ -125,18 +122,9 @@ export function createDebugController(
   function setPhase(next: DebugPhase) {
     phase = next
     if (next !== 'paused') forgetStop()
-    const focused = document.activeElement
-    const isByKeyboard = focused?.matches(PANEL_BUTTON_BY_KEYBOARD)
     panel?.showPhase(next)
-    if (focused instanceof HTMLElement && focused.matches(':disabled')) {
-      // A disabled button loses the focus. The keyboard steps on with it, so the editor must not get the next Enter.
-      if (next === 'running' && isByKeyboard) resumedBy = focused
-      else editorGroups.activeEditor().focus()
-    } else if (next !== 'running' && resumedBy) {
-      const isFocusLost = [document.body, resumedBy].includes(document.activeElement as HTMLElement)
-      if (isFocusLost) (resumedBy.matches(':disabled') ? editorGroups.activeEditor() : resumedBy).focus()
-      resumedBy = undefined
-    }
+    // A button that was clicked loses the focus when it is disabled.
+    if (document.activeElement?.matches(':disabled')) editorGroups.activeEditor().focus()
   }
 
   function forgetStop() {
@@ -301,18 +289,7 @@ async function firstWithSource(frames: CallFrame[]) {
   return undefined
 }
 
-/** A button of the panel that the user has reached with the keyboard. */
-const PANEL_BUTTON_BY_KEYBOARD = '.debug-panel button:focus-visible'
-
-/**
- * False while the user types in a dialog or a field, or steps with a button by keyboard: the next keys would end up in
- * the source.
- */
+/** False while keys are meant for a dialog, a field, or a button or row that was reached by keyboard. */
 function isFocusFree(): boolean {
-  const focused = document.activeElement
-  return (
-    !isDialogOpen() &&
-    !isTextField(focused) &&
-    !focused?.matches(`input, select, ${PANEL_BUTTON_BY_KEYBOARD}`)
-  )
+  return !isDialogOpen() && !document.activeElement?.matches(':focus-visible, input, select')
 }

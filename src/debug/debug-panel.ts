@@ -50,6 +50,8 @@ export function createDebugPanel(
   const status = h('span', { className: 'debug-status', role: 'status' })
   const frameList = h('div', { className: 'debug-frames', ariaLabel: 'Call Stack' })
   const output = createDebugConsole()
+  /** The button that gets the focus back once it is enabled again. */
+  let pressedButton: HTMLButtonElement | undefined
   addRowKeys(frameList)
 
   const continueButton = button(
@@ -84,13 +86,15 @@ export function createDebugPanel(
     frameList,
   )
 
+  const element = h(
+    'div',
+    { className: 'debug-panel', tabIndex: -1 },
+    toolbar,
+    h('div', { className: 'debug-panel-areas' }, callStack, output.element),
+  )
+
   return {
-    element: h(
-      'div',
-      { className: 'debug-panel' },
-      toolbar,
-      h('div', { className: 'debug-panel-areas' }, callStack, output.element),
-    ),
+    element,
     writeLine: output.writeLine,
     appendOutput: output.append,
     clearConsole: output.clear,
@@ -98,7 +102,7 @@ export function createDebugPanel(
     showPhase(phase) {
       status.textContent = STATUS_TEXTS[phase] ?? phase
       status.dataset.phase = phase
-      for (const [element, phases] of enabledPhases) element.disabled = !phases.includes(phase)
+      enableButtons(phase)
       continueButton.classList.toggle('primary', phase === 'paused')
       if (phase === 'paused') return
       const note = WITHOUT_SESSION.includes(phase)
@@ -106,6 +110,16 @@ export function createDebugPanel(
         : 'Running — pause or hit a breakpoint to see the call stack.'
       showRows([h('p', { className: 'empty-message' }, note)])
     },
+  }
+
+  /** A step disables its own button for a moment. The next Enter is meant for that button, not for the source. */
+  function enableButtons(phase: DebugPhase) {
+    const focused = [...enabledPhases.keys()].find((candidate) => candidate.matches(':focus-visible'))
+    for (const [candidate, phases] of enabledPhases) candidate.disabled = !phases.includes(phase)
+    if (focused?.disabled) {
+      pressedButton = focused
+      element.focus()
+    } else if (document.activeElement === element) pressedButton?.focus()
   }
 
   function button(label: string, title: string, onclick: () => void, phases: DebugPhase[], svg: string) {
