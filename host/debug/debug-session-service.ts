@@ -20,7 +20,8 @@ import { launchDebuggee } from './launch-debuggee'
 
 interface Dependencies extends Pick<HostContext, 'log' | 'operations'> {
   logLine(line: string): void
-  storedBreakpoints(): BreakpointsSnapshot['files']
+  /** Called when a program starts. Returns a function that reads its stored breakpoints. */
+  followBreakpoints(): () => BreakpointsSnapshot['files']
   onState(state: DebugStateSnapshot): void
   onEvent(event: DebugAdapterEvent): void
 }
@@ -68,7 +69,7 @@ export function createDebugSessionService({
   log,
   operations,
   logLine,
-  storedBreakpoints,
+  followBreakpoints,
   onState,
   onEvent,
 }: Dependencies) {
@@ -172,7 +173,7 @@ export function createDebugSessionService({
     const request = async (command: string, args = {}) =>
       session === started ? forward(started, command, args) : refuse('debug session ended')
     const sendBreakpoints = createBreakpointSender({
-      storedFiles: storedBreakpoints,
+      storedFiles: followBreakpoints(),
       request: (args) => request('setBreakpoints', args),
       onFailure: (error) => session === started && reportError(error),
     })

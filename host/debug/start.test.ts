@@ -10,11 +10,11 @@ import { resolveAdapterSpec } from './adapter-spec'
 import type { DebugStateSnapshot } from './channels'
 import { startDebugService } from './start'
 
-function setUp() {
+function setUp(settings = {}) {
   const folder = tempFolder({ 'a.xpp': 'one\ntwo\nthree' })
   const program = join(folder, 'a.xpp')
   const adapter = installStandIn('debug-adapter', join(folder, 'adapter'))
-  const host = testHost()
+  const host = testHost(settings)
   const states: DebugStateSnapshot[] = []
   startDebugService(host, {
     updateDebugMenuState: (state) => states.push(state),
@@ -164,4 +164,25 @@ test('unbuilt changes are those of the packages with breakpoints', async () => {
     files: { [uri]: [{ line: 1 }], 'file:///elsewhere/a.xpp': [{ line: 1 }] },
   })
   expect(await host.request('debug:unbuilt')).toBe('unbuilt: Fleet')
+})
+
+test("a program doesn't stop at the breakpoints of another environment", async () => {
+  const folder = tempFolder({ 'a/Shared.xml': 'one\ntwo', 'b/Shared.xml': 'one\ntwo' })
+  const metadataRootOf = (name: string) => join(folder, name)
+  const { host, launch, expectState } = setUp({
+    environmentProfiles: ['a', 'b'].map((name) => ({
+      kind: 'local-onebox',
+      name,
+      metadataRoot: metadataRootOf(name),
+    })),
+    activeEnvironmentProfile: 'b',
+  })
+  const fileOf = (name: string) => join(metadataRootOf(name), 'Shared.xml')
+  await host.request('breakpoints:replaceAll', {
+    files: Object.fromEntries(['a', 'b'].map((name) => [pathToFileURL(fileOf(name)).href, [{ line: 2 }]])),
+  })
+  await launch('--program', fileOf('a'))
+  await expectState({ phase: 'terminated' })
+  await launch('--program', fileOf('b'))
+  await expectState({ phase: 'paused' })
 })

@@ -7,6 +7,7 @@ import { refuseOnError } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { type MissingChanges, packageOfPath } from '../build/missing-changes'
 import { relativeToMetadataRoot } from '../disk/inside'
+import { createForeignFileCheck } from '../environment/folder-owners'
 import type { HostContext } from '../host-context'
 import { resolveAdapterSpec } from './adapter-spec'
 import { type BreakpointStore, createBreakpointStore } from './breakpoint-store'
@@ -27,7 +28,7 @@ interface Dependencies {
 
 /** Starts the breakpoint store, which is returned, and the debug session service. */
 export function startDebugService(
-  { shell, router, status, log, operations }: HostContext,
+  { shell, router, settings, openContext, status, log, operations }: HostContext,
   { updateDebugMenuState, getAotRoot, unsavedDocuments, saveDocuments, missingChanges }: Dependencies,
 ): Pick<BreakpointStore, 'followRename' | 'problem'> {
   const logLine = (line: string) => status.logLine('debug', line)
@@ -48,7 +49,17 @@ export function startDebugService(
     log,
     operations,
     logLine,
-    storedBreakpoints: () => breakpoints.snapshot().files,
+    followBreakpoints() {
+      // Adapters may know elements only by name, and would stop in those of another customer's names. The program stays
+      // that of the present environment, whatever the user opens meanwhile.
+      const isForeign = createForeignFileCheck(settings.load(), openContext.current())
+      return () =>
+        Object.fromEntries(
+          Object.entries(breakpoints.snapshot().files).filter(
+            ([uri]) => !isForeign(canonicalUriToFsPath(uri) ?? ''),
+          ),
+        )
+    },
     onEvent: events.push,
     onState(state) {
       events.flush()

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
-import { isRealPathInside, isSameFolder, isSamePath } from '../disk/inside'
+import { isInside, isRealPathInside, isSameFolder, isSamePath } from '../disk/inside'
 import { listSetting, type SettingsEnvelope } from '../settings/envelope'
 import { PACKAGES_FOLDER } from '../ude-metadata/layout'
 import type { MetadataRootResolution } from './metadata-root'
@@ -52,6 +52,22 @@ async function isNamedBy(metadataRoot: string, folder: string): Promise<boolean>
   } catch {
     return false // A folder that can't be read, such as one on a disconnected drive, isn't open either.
   }
+}
+
+/**
+ * Returns a function that checks whether a file is in the metadata folder of another environment only. It follows no
+ * links, because that folder may be on a drive that is gone.
+ */
+export function createForeignFileCheck(
+  settings: SettingsEnvelope,
+  { environment, metadata }: Pick<OpenContext, 'environment' | 'metadata'>,
+): (path: string) => boolean {
+  const others = listSetting(settings, environmentProfiles.entriesKey).map(
+    (profile) => optionalString(fieldsOf(profile).metadataRoot) ?? '',
+  )
+  const isInAny = (folders: string[], path: string) =>
+    folders.some((folder) => folder.trim() !== '' && isInside(folder, path))
+  return (path) => isInAny(others, path) && !isInAny([metadata.root, environment.metadataRoot], path)
 }
 
 /** Returns why nothing of the open metadata folder may be sent to the open environment, or undefined if it may. */

@@ -178,7 +178,8 @@ test('a session asks about unsaved text before it starts', async () => {
   const ended = { phase: 'terminated', adapter: null, threadId: null, reason: null, opId: null } as const
   await host.push('debug.onState', ended)
   await host.answer('debug.start', { ok: false, reason: 'no adapter' })
-  await host.answer('debug.unsaved', ['file:///aot/other.xpp'])
+  await host.answer('debug.unsaved', ['file:///aot/other.xpp', 'file:///b/Fleet/Fleet/AxClass/Car.xml'])
+  await host.answer('git.metadataPath', null) // The class belongs to another environment.
   await host.answer('debug.save', true)
   await host.answer('debug.unbuilt', 'without the unbuilt changes in Fleet')
   await page.evaluate(() => {

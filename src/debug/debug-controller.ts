@@ -9,6 +9,7 @@ import { listen } from '../dom/listen'
 import { hasTypedSince } from '../dom/typing'
 import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
 import { askAboutChanges } from '../files/saving'
+import { isFromUnopenedEnvironment } from '../language/unopened-environment'
 import { showToast } from '../toast/toast'
 import { isDialogOpen } from '../widgets/dialog-frame'
 import { followState } from '../workbench/follow-state'
@@ -194,14 +195,17 @@ export function createDebugController(
     return true
   }
 
-  /** Returns the names of the files that have unsaved changes in any window. */
+  /** Returns the names of the program's files that have unsaved changes in any window. */
   async function unsavedFiles() {
     const uris = await bridge.debug.unsaved().catch((error: unknown): string[] => {
       reportUnexpected(error)
       return []
     })
-    const paths = uris.flatMap((uri) => fileUriToPath(uri) ?? [])
-    return [...new Set([...saving.unsavedPaths(), ...paths])].map(fileBaseName)
+    const paths = [...saving.unsavedPaths(), ...uris.flatMap((uri) => fileUriToPath(uri) ?? [])]
+    const files = [...new Set(paths)].map((path) => ({ path, uri: monaco.Uri.parse(pathToFileUri(path)) }))
+    // The program has no elements of another environment.
+    const isForeign = await Promise.all(files.map(isFromUnopenedEnvironment))
+    return files.filter((_, index) => !isForeign[index]).map(({ path }) => fileBaseName(path))
   }
 
   function ensurePanel() {

@@ -12,7 +12,7 @@ const ELEMENT_FILE = /\/Ax\w+\/[^/]+\.xml$/i
 const UNOPENED_SCHEME = 'unopened-environment'
 
 /** Returns whether the document is an element of another metadata folder than the open one. */
-export async function isFromUnopenedEnvironment({ uri }: TextModel): Promise<boolean> {
+export async function isFromUnopenedEnvironment({ uri }: Pick<TextModel, 'uri'>): Promise<boolean> {
   return ELEMENT_FILE.test(uri.path) && (await isOutsideMetadata(uri.toString()))
 }
 
