@@ -190,13 +190,23 @@ function headerOf(declaration: string): string {
   return code.slice(0, code.indexOf('{') + 1 || undefined)
 }
 
+/** A table can have hundreds of extensions, and preparing a statement takes longer than running it for one of them. */
+const preparedStatements = keepWhileUnchanged(({ db }) => {
+  const statements = new Map<string, ReturnType<typeof db.prepare<(string | number)[]>>>()
+  return (sql: string) => {
+    let statement = statements.get(sql)
+    if (!statement) statements.set(sql, (statement = db.prepare<(string | number)[]>(sql)))
+    return statement
+  }
+})
+
 /** Yields the members that an indexed element declares, or its unsaved text if it is open. */
 export function* indexedMembers(
   workspace: WorkspaceIndex,
   owner: Pick<OwnerRow, 'id' | 'name' | 'file_path' | 'declaration'>,
   name: string | null,
 ): Generator<Member, void, void> {
-  const { db } = workspace.index
+  const prepare = preparedStatements(workspace.index)
   const ownerName = owner.name.replace(/\..*/, '')
   const open = openElementOf(workspace, owner.file_path)
   if (open) {
@@ -207,12 +217,10 @@ export function* indexedMembers(
     return
   }
   const select = <T>(columns: string, table: string, order: string) =>
-    db
-      .prepare<(string | number)[], NamedRow & T>(
-        `SELECT name, name_line, name_column ${columns} FROM ${table} WHERE element_id = ?
-         ${name === null ? '' : 'AND name = ?'} ORDER BY ${order}`,
-      )
-      .all(owner.id, ...(name === null ? [] : [name]))
+    prepare(
+      `SELECT name, name_line, name_column ${columns} FROM ${table} WHERE element_id = ?
+       ${name === null ? '' : 'AND name = ?'} ORDER BY ${order}`,
+    ).all(owner.id, ...(name === null ? [] : [name])) as (NamedRow & T)[]
   const locate = (row: NamedRow) => () => locateName(workspace, { ...row, file_path: owner.file_path })
   for (const row of select<{ signature: string | null }>(', signature', 'methods', 'name')) {
     // Forms keep their declaration as a method of this name.

@@ -3,7 +3,7 @@
 // name a method, a field or a type (`name-syntax.ts`). `member-matcher.ts` finds the type in front of the name of a
 // method or field, and `declaring-type.ts` decides whether a member of that type can be the one that was asked for.
 // What can't be decided is listed last. Variables, class fields, and the data sources and controls of forms are
-// resolved one by one (`variable-references.ts`).
+// resolved one by one (`variable-references.ts`), and so are macros (`macro-references.ts`).
 //
 // Popular names make this slow. Before any code is parsed, `exclusion.ts` leaves out the words, and the files, that
 // surely mean something else. What has been found in a file is kept until that file, the index or a declaration in an
