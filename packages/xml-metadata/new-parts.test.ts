@@ -45,6 +45,15 @@ final class A_Extension {}]]></Declaration><Methods><Method><Source><![CDATA[
   expect(listNewParts(null, xml).references.map(({ name }) => name)).toEqual(names),
 )
 
+test('attributes tell the types of what they extend or handle', () => {
+  const attribute = (text: string) => `<AxClass><Declaration>${text}</Declaration></AxClass>`
+  const typesOf = (text: string) =>
+    listNewParts(null, attribute(text)).references.map(({ types }) => types?.[0])
+  expect(typesOf('[ExtensionOf(tableStr(Cust))]')).toEqual(['AxTable'])
+  expect(typesOf('[ExtensionOf(formDataSourceStr(Cust, Cust))]')).toEqual(['AxForm'])
+  expect(typesOf('[SubscribesTo(classStr(Cust), delegateStr(Cust, posted))]')).toEqual(['AxClass'])
+})
+
 test('blank lines take linear time', () => {
   const xml = `<AxClass><Declaration>${'\n'.repeat(1_000_000)}class A extends B {}</Declaration></AxClass>`
   expect(listNewParts(null, xml).references).toEqual([{ name: 'B', types: ['AxClass'] }])

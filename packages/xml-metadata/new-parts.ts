@@ -1,6 +1,6 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { nodesOf } from './metadata-record'
-import { type PropertyPlace, referencedTypes } from './named-elements'
+import { type PropertyPlace, RECORD_TYPES, referencedTypes } from './named-elements'
 import { isChildTag, isNode, parseXml, textOf, type XmlNode, type XmlValue } from './object-tree'
 import { rootOf } from './write-xml'
 
@@ -19,7 +19,15 @@ export interface NewParts {
 
 /** The attributes by which code extends or handles another element. */
 const EXTENDING_ATTRIBUTE =
-  /^[ \t]*\[\s*(?:ExtensionOf|SubscribesTo|\w+HandlerFor|\w+EventHandler)(?:Attribute)?\s*\(\s*\w+Str\s*\(\s*(\w+)/gim
+  /^[ \t]*\[\s*(?:ExtensionOf|SubscribesTo|\w+HandlerFor|\w+EventHandler)(?:Attribute)?\s*\(\s*(\w+)Str\s*\(\s*(\w+)/gim
+
+/** The types that the functions in these attributes name, by how a function begins: `formStr`, `formDataSourceStr` … */
+const NAMED_BY_FUNCTION: [name: RegExp, types: readonly string[]][] = [
+  [/^class/i, ['AxClass']],
+  [/^form/i, ['AxForm']],
+  [/^query/i, ['AxQuery']],
+  [/^(?:table|view|map|dataEntity)/i, RECORD_TYPES],
+]
 
 const BASE_CLASS =
   /^[ \t]*(?:(?:public|internal|abstract|final|static)\s+){0,5}class\s+\w+\s+extends\s+(\w+)/gim
@@ -63,7 +71,8 @@ function readParts(xml: string): NewParts {
       for (const child of [value ?? []].flat() as XmlValue[]) {
         if (types) add(textOf(child), types)
         if (key === 'Declaration' || key === 'Source')
-          for (const [, name = ''] of textOf(child).matchAll(EXTENDING_ATTRIBUTE)) add(name)
+          for (const [, kind = '', name = ''] of textOf(child).matchAll(EXTENDING_ATTRIBUTE))
+            add(name, NAMED_BY_FUNCTION.find(([begin]) => begin.test(kind))?.[1])
         if (key === 'Declaration')
           for (const [, name = ''] of textOf(child).matchAll(BASE_CLASS)) add(name, ['AxClass'])
         if (isNode(child)) visit(child, [pathStep(key, child), ...path])
