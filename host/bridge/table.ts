@@ -35,8 +35,8 @@ export type BridgeMember = RequestMember | SendMember | PushMember
 
 const request = <const C extends string>(channel: C) => ({ kind: 'request', channel }) as const
 /**
- * A request that changes, sends or deletes something that its arguments name only within the open context, such as
- * "the class Shared". It is refused if that context is no longer the one that the user saw, and keeps it until its end.
+ * A request that changes, sends, deletes or opens something that its arguments name only within the open context, such
+ * as "the class Shared". It is refused if that context is no longer the one that the user saw, and keeps it until its end.
  * What names its own target (an absolute path, a session, a repository) is an ordinary request.
  */
 const change = <const C extends string, const U extends ContextUse>(channel: C, uses: U) =>
@@ -68,7 +68,7 @@ export const bridgeTable = {
     summary: request('aot:summary'),
     elements: request('aot:elements'),
     suggestNames: request('aot:suggestNames'),
-    readFile: request('aot:readFile'),
+    readFile: change('aot:readFile', 'environment'),
     reindex: request('aot:reindex'),
     searchSources: request('aot:searchSources'),
     searchQuery: request('aot:searchQuery'),

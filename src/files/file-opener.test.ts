@@ -29,7 +29,9 @@ function createOpener(files: Record<string, string | Promise<string>>) {
     openBehind: (uri: string) => log.push(`behind: ${uri}`),
   }
   const reading = {
-    aot: { root: async () => 'C:\\AOT\\', readFile: (relPath: string) => read(`AOT ${relPath}`) },
+    aot: { root: async () => 'C:\\AOT\\' },
+    // A relative path is read only in the folder that the user saw.
+    currentContext: () => ({ aot: { readFile: (relPath: string) => read(`AOT ${relPath}`) } }),
     files: {
       read,
       // The host knows the spelling on disk, and that the file is open under another path.

@@ -21,7 +21,7 @@ type ReadDocument = [uri: string, label: string, text: string, languageId: strin
 
 type Outcome = 'in front' | 'behind' | 'unreadable'
 
-type Reading = Pick<typeof bridge, 'aot' | 'files' | 'fsops' | 'workspace'>
+type Reading = Pick<typeof bridge, 'aot' | 'currentContext' | 'files' | 'fsops' | 'workspace'>
 
 /**
  * Opens documents for the page's views. Positions are revealed in the active editor. With `takesFocus`, call these
@@ -29,7 +29,7 @@ type Reading = Pick<typeof bridge, 'aot' | 'files' | 'fsops' | 'workspace'>
  */
 export function createFileOpener(
   editorGroups: EditorGroups,
-  { aot, files, fsops, workspace }: Reading,
+  { aot, currentContext, files, fsops, workspace }: Reading,
   onOpened: (uri: string, label: string) => void,
 ) {
   /** Files are read in parallel. The one that was requested last is shown, even if it is read first. */
@@ -181,7 +181,9 @@ export function createFileOpener(
   }
 
   async function readSource(relPath: string) {
-    const [text, root] = await Promise.all([aot.readFile(relPath), aot.root()])
+    // After a switch, the same path would lead to a namesake in another customer's folder.
+    const { readFile } = currentContext().aot
+    const [text, root] = await Promise.all([readFile(relPath), aot.root()])
     return documentOf(`${toForwardSlashes(root)}/${relPath}`, text)
   }
 
