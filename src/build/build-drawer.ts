@@ -80,6 +80,12 @@ export function createBuildDrawer({
     })
   })
   bridge.build.onOutput(({ text }) => output.append(text))
+  bridge.context.onChanged(({ root }, isOtherRoot) => {
+    // Two customers' packages often have the same names.
+    if (!isOtherRoot || !output.element.textContent) return
+    const running = isBuilding ? ', but the running build is still that of the former one' : ''
+    appendBuildOutput(`\n--- the metadata folder is now ${root}${running} ---\n`)
+  })
   followState(bridge.build.state, bridge.build.onState, (state, isNews) => {
     const hasStarted = state.building && !isBuilding
     isBuilding = state.building

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { BuildState } from '../../host/build/channels'
 import { buildState } from '../testing/build-state'
+import { contextWith } from '../testing/context-with'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
 import type * as start from './start'
 
@@ -132,6 +133,15 @@ test('a refused build says so and keeps the output of the running one', async ()
   await page.keyboard.press('Enter')
   await expect.poll(output).toContain('compiling\nbuild not started: a build is already running')
   expect(await rows()).toEqual([])
+})
+
+test('the output names the metadata folder to which the user switches', async () => {
+  await pushState(buildState({ building: true, module: 'A' }))
+  await page.evaluate((context) => push('context.onChanged', ...context), contextWith('/b'))
+  await pushState(finished())
+  expect(await output()).toContain(
+    '--- the metadata folder is now /b, but the running build is still that of the former one ---',
+  )
 })
 
 test('a build that the host rejects says why', async () => {
