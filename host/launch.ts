@@ -1,5 +1,8 @@
+import { mkdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { chosenTheme } from '@tarn-forge/common/theme'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { APPLICATION_NAME, appVersion, builtFile } from './app-folder'
@@ -20,9 +23,19 @@ function readTheme(dataFolder: string) {
   }
 }
 
+/** A clean-up may have removed it. The browser doesn't start without it. */
+function createTemporaryFolder() {
+  try {
+    mkdirSync(tmpdir(), { recursive: true })
+  } catch (error) {
+    reportUnexpected(error)
+  }
+}
+
 /** Starts the application. The browser is launched first so that it starts while the services are being loaded. */
 export async function launch(): Promise<DesktopShell> {
   removeLocalGitVariables()
+  createTemporaryFolder()
   const shell = startDesktopShell({
     applicationName: APPLICATION_NAME,
     version: appVersion,

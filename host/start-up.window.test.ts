@@ -65,11 +65,11 @@ test('panel sizes and theme are restored after a restart', async () => {
 
 // On Windows the lock file disappears with its process.
 test.skipIf(process.platform === 'win32')(
-  'a browser profile lock left under an old host name doesn’t block the start',
+  'neither a browser profile lock of an old host name nor a missing temporary folder blocks the start',
   async () => {
     const dataFolder = tempFolder({ 'browser/Local State': '{}' })
     symlinkSync('old-name-1234', join(dataFolder, 'browser', 'SingletonLock'))
-    await startApplication({ dataFolder })
+    await startApplication({ dataFolder, env: { TMPDIR: join(tempFolder(), 'removed') } })
   },
 )
 
