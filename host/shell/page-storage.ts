@@ -30,6 +30,8 @@ interface Copy {
 const WRITE_DEBOUNCE_MS = 500
 /** The start waits for this, and falls back to a plain window. */
 const PAGE_TIMEOUT_MS = 5_000
+/** At the first start, while the web app is installed, the browser also sets up its profile. */
+const FIRST_PAGE_TIMEOUT_MS = 30_000
 
 export function createPageStorage(folder: string): PageStorage {
   const file = createStateFile(join(folder, 'page-storage.json'))
@@ -67,7 +69,10 @@ export function createPageStorage(folder: string): PageStorage {
     async importFrom(page) {
       copy ??= readCopy()
       if (copy) return
-      copy = { origin: SERVER_ORIGIN, items: await exchangeItems(page, SERVER_ORIGIN) }
+      copy = {
+        origin: SERVER_ORIGIN,
+        items: await exchangeItems(page, SERVER_ORIGIN, undefined, FIRST_PAGE_TIMEOUT_MS),
+      }
       file.writeSync(copy)
     },
     async restore(page, origin) {
@@ -111,6 +116,7 @@ async function exchangeItems(
   page: DevtoolsSession,
   origin: string,
   newItems?: Copy['items'],
+  timeoutMs = PAGE_TIMEOUT_MS,
 ): Promise<Copy['items']> {
   const replace = newItems
     ? `localStorage.clear(); Object.assign(localStorage, ${JSON.stringify(newItems)});`
@@ -123,5 +129,5 @@ async function exchangeItems(
       .catch(() => undefined)
     return isRecord(answer?.result.value) && (answer.result.value as Copy['items'])
   }
-  return poll(exchange, PAGE_TIMEOUT_MS, 'the stored layout and bookmarks could not be read')
+  return poll(exchange, timeoutMs, 'the stored layout and bookmarks could not be read')
 }
