@@ -9,6 +9,7 @@ import type { ElementReference } from '@tarn-forge/xml-metadata/new-parts'
 import type { ChangeFiles } from '../disk/change-files'
 import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
+import { retrySave } from '../disk/retry-if-locked'
 import { readTextFile, stripByteOrderMark } from '../disk/text-file'
 import type { OpenContextStore } from '../environment/open-context'
 import type { Renamed } from '../explorer/channels'
@@ -178,7 +179,7 @@ export function createDesignerService(io: DesignerServiceIo) {
       if (unrepeated > 0) return refuse(undecidedMessage(entry.relPath, unrepeated))
       const saved = await entry.designer.call('serialize')
       if (!saved.ok) return saved
-      const obstacle = await io.changeFiles(async () => {
+      const saveElement = async () => {
         await waitForGit(entry.absPath)
         // A rename may have come first, too.
         const isRestored = restoreFile && isGone(entry)
@@ -195,7 +196,8 @@ export function createDesignerService(io: DesignerServiceIo) {
         }
         io.onWritten(change.uri)
         return undefined
-      })
+      }
+      const obstacle = await retrySave(() => io.changeFiles(saveElement))
       if (obstacle === 'changed') {
         const conflict = await follow(entry)
         if (conflict !== undefined) return refuse(conflict, 'conflict')

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os'
 import { expect, test, vi } from 'vitest'
-import { retryIfLocked, retryRename } from './retry-if-locked'
+import { retryIfLocked, retryRename, retrySave } from './retry-if-locked'
 
 /** Returns an operation that throws `code` for its first `times` calls, and then returns the number of calls. */
 function failing(code: string, times: number) {
@@ -26,4 +26,14 @@ test('a locked folder is retried without blocking the thread, up to a time limit
   expect(await retryRename(tmpdir(), failing('EPERM', 2), { platform: 'win32' })).toBe(3)
   vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(9999).mockReturnValueOnce(10_000)
   await expect(retryRename(tmpdir(), failing('EPERM', 2), { platform: 'win32' })).rejects.toThrow('EPERM')
+})
+
+test('a save outlasts a scan of half a second', async () => {
+  const end = performance.now() + 500
+  const save = async () => {
+    if (performance.now() < end) throw Object.assign(new Error('locked'), { code: 'EBUSY' })
+    return 'saved'
+  }
+  expect(await retrySave(save, 'win32')).toBe('saved')
+  await expect(retrySave(failing('EBUSY', 1) as never, 'linux')).rejects.toThrow('EBUSY')
 })

@@ -9,6 +9,8 @@ const RETRY_DELAY_MS = 20
 /** A virus scanner holds new files for seconds, and Windows renames no folder while a file in it is open. */
 const SCAN_TIMEOUT_MS = 10_000
 const SCAN_RETRY_DELAY_MS = 200
+/** Covers a scan of the file. If the user has it open in another program, the operation fails after this time. */
+const FILE_TIMEOUT_MS = 2000
 
 /**
  * Retries a synchronous file operation a few times on Windows, where a virus scanner, an indexer or a backup
@@ -40,16 +42,30 @@ export async function retryRename<T>(
 ): Promise<T> {
   const isFolder = lstatSync(path, { throwIfNoEntry: false })?.isDirectory()
   const mayBeScanned = isNew || isFolder
-  const deadline = performance.now() + (mayBeScanned ? SCAN_TIMEOUT_MS : MAX_ATTEMPTS * RETRY_DELAY_MS)
-  const attempt = async () => {
-    for (;;) {
-      try {
-        return await operation()
-      } catch (error) {
-        if (!isLocked(error, platform) || performance.now() >= deadline) throw error
-        await delay(mayBeScanned ? SCAN_RETRY_DELAY_MS : RETRY_DELAY_MS)
-      }
+  const attempt = () => retryFor(mayBeScanned ? SCAN_TIMEOUT_MS : FILE_TIMEOUT_MS, operation, platform)
+  return isFolder ? withoutWatches(path, attempt) : attempt()
+}
+
+/**
+ * Retries a save that the user waits for, without blocking the thread. Take `changeFiles` inside the operation, so that
+ * other saves can run between the attempts.
+ */
+export function retrySave<T>(save: () => Promise<T>, platform = process.platform): Promise<T> {
+  return retryFor(FILE_TIMEOUT_MS, save, platform)
+}
+
+async function retryFor<T>(
+  timeoutMs: number,
+  operation: () => T | Promise<T>,
+  platform: NodeJS.Platform,
+): Promise<T> {
+  const deadline = performance.now() + timeoutMs
+  for (;;) {
+    try {
+      return await operation()
+    } catch (error) {
+      if (!isLocked(error, platform) || performance.now() >= deadline) throw error
+      await delay(SCAN_RETRY_DELAY_MS)
     }
   }
-  return isFolder ? withoutWatches(path, attempt) : attempt()
 }

@@ -8,6 +8,7 @@ import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type
 import { isWholeElement } from '@tarn-forge/xml-metadata/is-whole-element'
 import { requireString } from '../bridge/arguments'
 import { relativeToMetadataRoot } from '../disk/inside'
+import { retrySave } from '../disk/retry-if-locked'
 import { readTextFile } from '../disk/text-file'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import { waitForGit } from '../git/wait-for-git'
@@ -72,10 +73,12 @@ export function startFilesService(
     if (typeof uri !== 'string' || typeof text !== 'string')
       throw new Error('file:save needs a URI and a text')
     const fsPath = pathOfFileUri(uri)
-    await changeFiles(async () => {
-      await waitForGit(fsPath)
-      saveText(fsPath, text, optionalString(expectedHash), isDeleted === true)
-    })
+    await retrySave(() =>
+      changeFiles(async () => {
+        await waitForGit(fsPath)
+        saveText(fsPath, text, optionalString(expectedHash), isDeleted === true)
+      }),
+    )
     status.logLine('aot', `saved ${fsPath}`)
     onSaved(fsPath)
     const waitMs = text.length > LARGE_TEXT_LENGTH ? 0 : REINDEX_WAIT_MS
