@@ -47,8 +47,8 @@ export async function retryRename<T>(
 }
 
 /**
- * Retries a save that the user waits for, without blocking the thread. Take `changeFiles` inside the operation, so that
- * other saves can run between the attempts.
+ * Retries a save that the user waits for, without blocking the thread. If possible, take `changeFiles` inside the
+ * operation, so that other saves can run between the attempts.
  */
 export function retrySave<T>(save: () => Promise<T>, platform = process.platform): Promise<T> {
   return retryFor(FILE_TIMEOUT_MS, save, platform)
