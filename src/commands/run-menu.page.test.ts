@@ -51,3 +51,19 @@ test('stepping is enabled while the debugger is paused', async () => {
   )
   await expectEnabled(['run.restartBuild', 'xpp.buildModel', 'debug.stepOver'])
 })
+
+test('F10 enters the menu bar only without a debug session: the next step may be pressed too early', async () => {
+  for (const [phase, entersBar] of [
+    ['running', false],
+    ['terminated', true],
+  ] as const) {
+    await page.evaluate(
+      (phase) => push('debug.onState', { phase, adapter: null, threadId: null, reason: null, opId: null }),
+      phase,
+    )
+    await page.keyboard.press('F10')
+    expect(await page.evaluate(() => document.activeElement?.matches('.titlebar-menu-button'))).toBe(
+      entersBar,
+    )
+  }
+})

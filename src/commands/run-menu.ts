@@ -4,7 +4,7 @@ import { bridge } from '../bridge'
 import { followState } from '../workbench/follow-state'
 import type { Menus } from './menus'
 
-/** Enables the Run menu's step rows according to the debug state. */
+/** Enables the Run menu's debug rows according to the debug state. */
 export function installRunMenu(menus: Menus): void {
   const readDebugState = async () => (await bridge.debug.state()).state
   followState(readDebugState, bridge.debug.onState, (state) => updateTitleBarDebugMenu(menus, state)).catch(
@@ -22,4 +22,5 @@ export function updateTitleBarRunMenu(
 
 function updateTitleBarDebugMenu(menus: Menus, { phase }: { phase: string }) {
   for (const id of STEP_ROWS) menus.setEnabled(`menu:${id}`, phase === 'paused')
+  menus.setEnabled('menu:debug-start', phase === 'idle' || phase === 'terminated')
 }

@@ -10,7 +10,6 @@ import {
 } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
-import { menuRow } from '../commands/menu-rows'
 import type { Menus } from '../commands/menus'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
@@ -152,9 +151,9 @@ export function createMenuBar(menus: Menus): HTMLElement {
     event.preventDefault()
   }
 
-  /** While the debugger is paused, F10 is Step Over. */
+  /** During a debug session F10 is Step Over, also if it is pressed before the last step has ended. */
   function isMenuKey(event: KeyboardEvent) {
-    return matchesChord(event, 'F10') && !menus.stateOf(menuRow('menu:debug-step-over')).enabled
+    return matchesChord(event, 'F10') && !event.repeat && menus.isEnabled('menu:debug-start')
   }
 
   /** After a click, these keys are meant for the menu, and must not press a button or edit text behind it. */
