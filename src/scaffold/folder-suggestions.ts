@@ -108,6 +108,12 @@ export function suggestFolders(
         fill(packageField.control, found.packageFolder)
         fill(modelField.control, found.modelFolder)
       }
+      // A click on a button that is disabled until both are there doesn't end the edit.
+      packageField.control.addEventListener('input', () => {
+        const [only, ...others] = inPackage()
+        if (only && others.length === 0 && !modelField.control.disabled)
+          fill(modelField.control, only.modelFolder)
+      })
       onEditEnd(packageField.control, fillIn)
       if (document.activeElement !== packageField.control) fillIn()
       modelField.control.addEventListener('focus', update)

@@ -391,6 +391,19 @@ test('choosing a package fills in its only model', async () => {
   await expect.poll(module).toBe('Rentals')
 })
 
+test('typing a package fills in its only model, so that Next can be clicked', async () => {
+  const models = ['Fleet', 'Zoo'].map((name) => ({ name, packageFolder: name }) as ModelRecord)
+  await answer('models.list', { ok: true, models })
+  await open('enum', {})
+  await perform('module=', 'name=Color')
+  await page.focus('#wizard-f-model')
+  await page.waitForSelector('.wizard-next:disabled')
+  await page.keyboard.type('Zoo')
+  await page.waitForSelector('.wizard-next:enabled')
+  await page.click('.wizard-next')
+  await page.waitForSelector('#wizard-f-useEnumValue')
+})
+
 test('a model in another package is replaced by its folders, and an untouched wizard closes at once', async () => {
   const model = { name: 'ZooTests', module: 'Zoo', packageFolder: 'Zoo' } as ModelRecord
   await answer('models.list', { ok: true, models: [model] })
