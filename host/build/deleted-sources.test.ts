@@ -1,7 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
+import { createFiles } from '../disk/create-files'
 import { createDeletedSources } from './deleted-sources'
 
 test('a file that is missing for a moment is not replaced', async () => {
@@ -13,4 +15,22 @@ test('a file that is missing for a moment is not replaced', async () => {
   writeFileSync(path, JSON.stringify({ [first]: 1 }))
   await sources.note([second], 2)
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ [first]: 1, [second]: 2 })
+})
+
+test('a source that was created and deleted since the build is not missing', async () => {
+  const folder = tempFolder({ 'Fleet/Fleet/AxClass/Old.xml': '' })
+  const packageFolder = join(folder, 'Fleet')
+  const sources = createDeletedSources(join(folder, 'deleted.json'))
+  const recreate = async (name: string) => {
+    const path = join(packageFolder, 'Fleet/AxClass', name)
+    await createFiles([{ path, content: '' }])
+    removePathSync(path)
+    await sources.note([path])
+  }
+  const builtAt = Date.now() - 1000
+  removePathSync(join(packageFolder, 'Fleet/AxClass/Old.xml'))
+  await sources.note([join(packageFolder, 'Fleet/AxClass/Old.xml')])
+  await recreate('Old.xml')
+  await recreate('New.xml')
+  expect([...(await sources.listSince(builtAt, packageFolder)).keys()]).toEqual(['Fleet/AxClass/Old.xml'])
 })

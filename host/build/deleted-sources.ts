@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join, sep } from 'node:path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
+import { onCreated } from '../disk/create-files'
 import { relativeInside, resolveLinks } from '../disk/inside'
 import { createStateFile } from '../disk/state-file'
 import { isModelFolder, readModelFolders, type SourceTimes } from './package-sources'
@@ -13,7 +15,10 @@ import { isModelFolder, readModelFolders, type SourceTimes } from './package-sou
 export interface DeletedSources {
   /** Takes absolute paths of files and folders. Those that exist are ignored. `at` is now unless given. */
   note(paths: readonly string[], at?: number): Promise<void>
-  /** Returns what the package has lost after that time. "*.xml" stands for the files of a deleted folder. */
+  /**
+   * Returns what the package has lost after that time, without the sources that were also created after it. "*.xml"
+   * stands for the files of a deleted folder.
+   */
   listSince(time: number, packageFolder: string): Promise<SourceTimes>
 }
 
@@ -30,6 +35,15 @@ export function createDeletedSources(path: string): DeletedSources {
   let times = new Map<string, number>()
   /** False until the file was found and read: it may be locked or missing only for a moment. */
   let isLoaded = false
+  /** When the new sources of this run were created. A path that had been deleted before isn't new. */
+  const creationTimes = new Map<string, number>()
+  onCreated((paths) => {
+    const at = Date.now()
+    void enqueue(async () => {
+      for (const path of await Promise.all(paths.map(resolveLinks)))
+        if (!load().has(path)) creationTimes.set(path, at)
+    }).catch(reportUnexpected)
+  })
 
   function load() {
     if (isLoaded) return times
@@ -62,7 +76,9 @@ export function createDeletedSources(path: string): DeletedSources {
     listSince: (time, packageFolder) =>
       enqueue(async () => {
         const sources: SourceTimes = new Map()
-        const deleted = [...load()].filter(([, deletedAt]) => deletedAt > time)
+        const deleted = [...load()].filter(
+          ([path, deletedAt]) => deletedAt > time && !((creationTimes.get(path) ?? 0) > time),
+        )
         if (deleted.length === 0) return sources
         const models = await readModelFolders(packageFolder)
         const folders = [...models, ['', await resolveLinks(packageFolder)] as const]

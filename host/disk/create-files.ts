@@ -1,6 +1,7 @@
 import { existsSync, renameSync } from 'node:fs'
 import { link, mkdir, open, readdir, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
+import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -10,6 +11,10 @@ import { checkFileText } from './check-file-text'
 import type { FileContent } from './replace-file'
 import { retryIfLocked } from './retry-if-locked'
 import { temporaryFileBeside } from './temporary-file'
+
+const created = createEmitter<[paths: string[]]>()
+/** Called with the files that `createFiles` has created. Returns an unsubscribe function. */
+export const onCreated = created.on
 
 export interface NewFile {
   path: string
@@ -45,6 +50,7 @@ export async function createFiles(files: readonly NewFile[], finalStep?: () => u
     if (remaining.length === 0) throw error
     throw new Error(`${messageOf(error)}; could not remove ${remaining.join(', ')}`, { cause: error })
   }
+  created.emit(createdFiles)
 }
 
 /** The file appears under its name only when it is complete, so a killed process leaves no partial one. */
