@@ -17,6 +17,17 @@ test('a file that is missing for a moment is not replaced', async () => {
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ [first]: 1, [second]: 2 })
 })
 
+test('a deletion that is noticed after a build counts from when it happened', async () => {
+  const folder = tempFolder({ 'Fleet/Fleet/AxClass/Old.xml': '' })
+  const sources = createDeletedSources(join(folder, 'deleted.json'))
+  const path = join(folder, 'Fleet/Fleet/AxClass/Old.xml')
+  removePathSync(path)
+  const builtAt = Date.now() + 1
+  await sources.note([path], builtAt + 1000)
+  expect(await sources.listSince(builtAt, join(folder, 'Fleet'))).toEqual(new Map())
+  expect((await sources.listSince(builtAt - 1000, join(folder, 'Fleet'))).size).toBe(1)
+})
+
 test('a source that was created and deleted since the build is not missing', async () => {
   const folder = tempFolder({ 'Fleet/Fleet/AxClass/Old.xml': '' })
   const packageFolder = join(folder, 'Fleet')

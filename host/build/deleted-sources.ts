@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { join, sep } from 'node:path'
+import { stat } from 'node:fs/promises'
+import { dirname, join, sep } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
@@ -64,7 +65,7 @@ export function createDeletedSources(path: string): DeletedSources {
         for (const path of deleted) {
           const real = await resolveLinks(path)
           known.delete(real)
-          known.set(real, at)
+          known.set(real, Math.min(at, await latestDeletion(dirname(real))))
         }
         for (const path of known.keys()) {
           if (known.size <= MAX_PATHS) break
@@ -95,4 +96,15 @@ export function createDeletedSources(path: string): DeletedSources {
         return sources
       }),
   }
+}
+
+/**
+ * Returns when the folder last lost or gained a file. A deletion can be noticed seconds later, and another program can
+ * have built the package meanwhile.
+ */
+async function latestDeletion(folder: string): Promise<number> {
+  return stat(folder).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => Infinity,
+  )
 }
