@@ -121,7 +121,8 @@ export function createDeclaringType(
 
   function findReturnType(type: string, method: string): string | null {
     for (const name of withAncestors(type)) {
-      const [found] = methodsOf(workspace, name, method)
+      // Code can't name the type of a form, but a form can have the name of a table.
+      const found = methodsOf(workspace, name, method).find(({ type }) => type !== 'AxForm')
       if (found) return methodMember(method, found.signature, name, () => null).type
     }
     return null

@@ -271,6 +271,16 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
     },
   ],
   [
+    'a method on the result of a call, also if a form has the name of the table and of its method',
+    'Car.park',
+    {
+      'AxForm/Driver': axForm('Driver', 'Main', 'Driver car() { }'),
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxTable/Driver': axTable('Driver', '', 'Car car() { }', 'void park() { }'),
+      'AxClass/User': user('void run() { driver.car().«park»(); }'),
+    },
+  ],
+  [
     'a method of a map, on records that have the map',
     'Space.park',
     {
@@ -369,6 +379,28 @@ test('a list that is cut has every certain caller in the models of the user', as
   )
   const count = (path: string) => found[path]!.split('«').length - 1
   expect([count('AxClass/Any'), count('AxClass/Own'), count('AxClass/Own2')]).toEqual([0, 150, 150])
+})
+
+test('a popular method is also found where it is called on a result, in code that does not name its type', async () => {
+  const many = Array.from({ length: 1100 }, (_, at) => [
+    `AxClass/Any${at}`,
+    axClass(`Any${at}`, `class Any${at} { }`, 'void run(Driver a) { a.park(); }'),
+  ])
+  const found = await search(
+    {
+      ...Object.fromEntries(many),
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxTable/Driver': axTable('Driver', '', 'public Car seat(int a) { }', 'void park() { }'),
+      'AxClass/Zoo': axClass(
+        'Zoo',
+        'class Zoo { }',
+        'void run(Driver a) { a.seat(1).park(); a.seat(2)\n.park(); }',
+      ),
+    },
+    'Car.park',
+    'all',
+  )
+  expect(found['AxClass/Zoo']).toContain('a.seat(1).«park»(); a.seat(2)\n.«park»();')
 })
 
 /** Returns an index of the files, which are written to a new folder, and the documents that are open. */

@@ -19,6 +19,7 @@ import {
   candidateFilesForMethod,
   candidateFilesForSourceWord,
   createModelFinder,
+  filesCallingOnResults,
   findElements,
   isMicrosoftModel,
   listModels,
@@ -62,6 +63,8 @@ const MAX_CANDIDATE_FILES = 500
 const MAX_OTHER_FILES = 200
 /** Of the files in the user's own models that mention the type of a method or field. */
 const MAX_OWN_FILES = 3000
+/** Of those for which methods that return one are looked for. */
+const MAX_RETURNED_TYPES = 10
 /** The list has all certain references in the user's own models, unless there are more than anyone could read. */
 const MAX_OWN_REFERENCES = 2000
 
@@ -105,6 +108,8 @@ interface ReferenceOptions {
   canBeCertain?(file: string): boolean
   /** Returns the files whose code can have references, with `types` only those that mention one of them. */
   findCandidates?(filter: CandidateFilter, cap: number): string[]
+  /** Returns further files of the user's own models with certain references. Called only for popular names. */
+  findMore?(ownModels: string[]): Steps<string[]>
 }
 
 interface CandidateFilter {
@@ -135,6 +140,7 @@ export function* findReferencesIndexed(
     canBeCertain,
     findCandidates = ({ types, models }, cap) =>
       candidateFilesForSourceWord(workspace.index, types ? [types, word] : word, cap, models),
+    findMore,
   }: ReferenceOptions = {},
 ): Steps<FoundReferences> {
   let isCut = false
@@ -163,6 +169,7 @@ export function* findReferencesIndexed(
       others.length = isCount ? 0 : MAX_OTHER_FILES
       const withType = candidates({ types })
       related.push(...withType, ...candidatesInOwn(withType, { types }, ownFiles))
+      if (findMore) related.push(...(yield* findMore(models.own.flat())))
       others.push(...candidatesInOwn(all, {}, isCount ? MAX_OTHER_FILES : MAX_CANDIDATE_FILES))
     } else others.push(...candidatesInOwn(all, {}, ownFiles))
   }
@@ -484,6 +491,11 @@ export function findMethodReferences(
     // The calls of a static method have the type anyway.
     types: type && !type.isStatic ? uniqueByName([...callable, ...type.bases], (name) => name) : [],
     files,
+    findMore:
+      !type || type.isStatic || type.isForm || options.isCount
+        ? undefined
+        : (models) =>
+            filesCallingOnResults(workspace.index, name, callable.slice(0, MAX_RETURNED_TYPES), models),
     canBeCertain,
     keep: (file, read) => keep(searchIn(file), file, read),
     findCandidates: ({ types: words, models }, cap) =>

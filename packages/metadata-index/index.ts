@@ -39,6 +39,7 @@ export {
   candidateFilesForExtensionOf,
   candidateFilesForMethod,
   candidateFilesForSourceWord,
+  filesCallingOnResults,
   filesImplementing,
   type MethodCandidates,
   searchSources,

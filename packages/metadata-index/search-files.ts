@@ -13,6 +13,7 @@ import { sourceQueries } from './source-queries'
 import { readSlice, type SourceSlice } from './source-slices'
 import { tokensOf } from './source-tokens'
 import { ALWAYS, allOf, type Condition, equalsAny, phrase } from './sql'
+import type { Steps } from './steps'
 import type { IndexHandle } from './store'
 
 const DEFAULT_LIMIT = 200
@@ -59,7 +60,7 @@ const METHOD_FUNCTIONS = (
 const MAX_ARGUMENTS_LENGTH = 12
 
 /** The tokens before the name of a method that is called on an object. The last two stand for unusual gaps. */
-const AFTER_OBJECT = [tokensOf('.').join(' '), '$n', '$s']
+const AFTER_OBJECT = [...[tokensOf('.'), tokensOf('next')].map((tokens) => tokens.join(' ')), '$n', '$s']
 /** In tokens; enough for the widest spacing of `Type::method`. */
 const MAX_QUALIFIER_LENGTH = 5
 const BRACKETS = ['(', ' (', '\n(']
@@ -87,18 +88,64 @@ export function candidateFilesForMethod(
   const inStrings = [`${method}"`, `${method}'`]
   const name = tokensOf(method).join(' ')
   const onObject = AFTER_OBJECT.map((start) => phrase(`${start} ${name}`))
+  const types = calledOn?.types ?? []
+  // The wrapper of a static method is in a class that names the type, but thousands of others can have the same call.
+  const wrapped = types.length > 0 ? [`(${phraseOf(`next ${method}`)} AND ${anyWord(types)})`] : []
   const calls = calledOn
     ? [
-        phraseOf(`next ${method}`),
+        ...wrapped,
         ...(calledOn.object ? onObject : []),
-        ...calledOn.types
-          .slice(0, MAX_ALTERNATIVES)
-          .map((type) => near([type, method], MAX_QUALIFIER_LENGTH)),
+        ...types.slice(0, MAX_ALTERNATIVES).map((type) => near([type, method], MAX_QUALIFIER_LENGTH)),
       ]
     : BRACKETS.map((bracket) => phraseOf(method + bracket))
   const inArguments = METHOD_FUNCTIONS.map((name) => near([name, method], MAX_ARGUMENTS_LENGTH))
   const uses = [...calls, ...inStrings.map(phraseOf), ...inArguments]
   return filesMatching(index, `(${uses.join(' OR ')})${withWords}`, cap, models)
+}
+
+/** The methods that return a type which more files mention would take too long to find. */
+const MAX_FILES_WITH_TYPE = 500
+const MAX_RETURNING_METHODS = 20
+/** With more, the two names are so popular that hardly any of the files has one called on the result of the other. */
+const MAX_FILES_WITH_CALLS = 500
+
+/**
+ * Returns the relative paths of files in the models whose code can call the method on what another one returns, without
+ * naming its type: `order.buyer().init()`. Incomplete for popular types and methods.
+ */
+export function* filesCallingOnResults(
+  index: IndexHandle,
+  method: string,
+  types: string[],
+  models: string[],
+): Steps<string[]> {
+  const files: string[] = []
+  for (const other of methodsReturning(index, types)) {
+    yield
+    const found = filesMatching(
+      index,
+      near([other, method], MAX_ARGUMENTS_LENGTH),
+      MAX_FILES_WITH_CALLS,
+      models,
+    )
+    if (found.length < MAX_FILES_WITH_CALLS) files.push(...found)
+  }
+  return files
+}
+
+/** Returns the names of methods that return one of the types. Calls of the types' own static methods name the type. */
+function methodsReturning(index: IndexHandle, types: string[]): string[] {
+  if (candidateFilesForSourceWord(index, [types], MAX_FILES_WITH_TYPE).length === MAX_FILES_WITH_TYPE)
+    return []
+  const returnsType = types.map(() => 'm.signature LIKE ?').join(' OR ')
+  return index.db
+    .prepare<(string | number)[], string>(
+      `SELECT DISTINCT m.name FROM ${SOURCE_TABLES} CROSS JOIN methods m ON m.element_id = e.id
+       WHERE source_words MATCH ? AND (${returnsType})
+         AND NOT (m.modifiers LIKE '%static%' AND e.name IN (${types.map(() => '?').join()})) LIMIT ?`,
+    )
+    .pluck()
+    .all(anyWord(types), ...types.map((type) => `% ${type} %(%`), ...types, MAX_RETURNING_METHODS)
 }
 
 /** Returns the relative paths of at most `cap` files whose code creates an object of one of the classes or has an attribute. */
