@@ -32,10 +32,19 @@ export function createApprovalDock({
 }: ApprovalDockOptions) {
   const element = h('div', { className: 'chat-approval-dock', hidden: true })
   let pending: ChatApprovalRequest | undefined
+  /** What was approved, until its call has ended. */
+  let approvedAction: string | undefined
 
   return {
     element,
     clearApproval,
+    /** Call this when a tool call has ended. Pass the error if no trace of this window has it. */
+    endCall(error?: string) {
+      // It can't be approved any more.
+      clearApproval()
+      if (approvedAction && error) addNotice(`✗ ${approvedAction} — failed: ${error}`)
+      approvedAction = undefined
+    },
     isOpen: () => pending !== undefined,
     expire: () => resolveApproval('expired'),
     /** For an answer that was given in another window. */
@@ -50,6 +59,7 @@ export function createApprovalDock({
       const focused = element.contains(document.activeElement) ? document.activeElement!.className : ''
       if (!isUpdate) resolveApproval('expired')
       pending = request
+      approvedAction = undefined
       const approval = renderApproval(request, answer, focusPrompt, onPreviewToggled)
       element.replaceChildren(approval)
       element.hidden = false
@@ -64,6 +74,7 @@ export function createApprovalDock({
   async function answer(approved: boolean) {
     if (!pending) return
     const { approvalId, action } = pending
+    if (approved) approvedAction = action
     clearApproval()
     focusPrompt()
     // Otherwise the change is no longer the one that was shown, and the host asks again.
@@ -74,6 +85,7 @@ export function createApprovalDock({
   function resolveApproval(outcome: keyof typeof OUTCOME_TEXTS) {
     if (!pending) return
     const { action } = pending
+    if (outcome === 'approved') approvedAction = action
     clearApproval()
     addNotice(OUTCOME_TEXTS[outcome](action))
   }

@@ -140,8 +140,8 @@ export function createChatView(host: ChatPanelHost) {
     newChat,
     loadChatSession,
     handleStreamEvent(event: ChatStreamEvent) {
-      // A call that has ended without an answer can't be approved any more. Its row in the trace says why.
-      if (event.type === 'tool' && event.name && event.status !== 'start') keepFocus(dock.clearApproval)
+      if (event.type === 'tool' && event.name && event.status !== 'start')
+        keepFocus(() => dock.endCall(event.isOtherWindow && event.detail))
       if (event.type === 'deleted') keepFocus(() => showMessages([]))
       else if (event.isOtherWindow) conversation.followOtherWindow(event)
       else conversation.handleStreamEvent(event)

@@ -194,6 +194,25 @@ test('an approval whose file changes shows the new text, and is not reported as 
   expect(await texts('.chat-trace-row')).toEqual(['✗Writing file — 0 ms — changed'])
 })
 
+test("an approved change of another window's reply that isn't made is reported as failed", async () => {
+  const call = { type: 'tool', name: 'metadata_write' } as const
+  for (const status of ['ok', 'error'] as const) {
+    await host.push('chat.onApproval', { ...COMPILE, approvalId: status })
+    await host.push('chat.onApprovalAnswered', status, true)
+    await stream(
+      { ...call, status, ...(status === 'error' && { detail: 'cancelled' }) },
+      { isOtherWindow: true },
+    )
+  }
+  await stream({ ...call, status: 'error', detail: 'not approved' }, { isOtherWindow: true })
+  await stream({ type: 'done', finishReason: 'stop' }, { isOtherWindow: true })
+  expect(await texts('.chat-notice')).toEqual([
+    '✓ Compile A — approved',
+    '✓ Compile A — approved',
+    '✗ Compile A — failed: cancelled',
+  ])
+})
+
 test('the next prompt is written during a reply, and sent after it', async () => {
   await send('a')
   await page.keyboard.type('next\n')
