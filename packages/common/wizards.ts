@@ -35,9 +35,12 @@ export function isWizardId(id: string): id is WizardId {
   return Object.hasOwn(WIZARDS, id)
 }
 
+export const WIZARD_IDS: readonly WizardId[] = Object.keys(WIZARDS).filter(isWizardId)
+
 /** Returns the menu rows that open the wizards, or only those for one element type. */
-export function listWizardRows(type?: string): { wizardId: string; label: string }[] {
-  return Object.entries(WIZARDS)
-    .filter(([, { types }]) => type === undefined || types.includes(type))
-    .map(([wizardId, { title, menuTitle = title }]) => ({ wizardId, label: `${menuTitle} (Wizard)…` }))
+export function listWizardRows(type?: string): { wizardId: WizardId; label: string }[] {
+  return WIZARD_IDS.filter((id) => type === undefined || WIZARDS[id].types.includes(type)).map((wizardId) => {
+    const { title, menuTitle = title } = WIZARDS[wizardId]
+    return { wizardId, label: `${menuTitle} (Wizard)…` }
+  })
 }

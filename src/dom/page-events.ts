@@ -1,3 +1,5 @@
+import type { WizardId } from '@tarn-forge/common/wizards'
+import type { ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { BuildDiagnostic, BuildTask } from '../../host/build/channels'
 
@@ -15,6 +17,13 @@ export interface WizardPrefill {
   extensionName?: string
   /** The folder of the active project that the new element is listed in. */
   folder?: string
+}
+
+/** Asks for the dialog of an extension kind, or for a wizard. */
+export type NewObjectRequest = ({ kind: ScaffoldKind } | { kind: 'wizard'; wizardId: WizardId }) & {
+  prefill?: WizardPrefill
+  /** The context that `prefill` comes from, if not the present one. */
+  context?: ContextBridge
 }
 
 /**
@@ -43,8 +52,7 @@ export interface PageEvents {
   'xpp:model-references': { model?: string }
   'xpp:model-deps': { model?: string }
   'xpp:model-delete': { model?: string }
-  /** `context` is the one that `prefill` comes from, if not the present one. */
-  'xpp:new-object': { kind: string; wizardId?: string; prefill?: WizardPrefill; context?: ContextBridge }
+  'xpp:new-object': NewObjectRequest
   'xpp:project-chat-load': { id: string }
   'xpp:project-chat-new': { relPath: string; name: string }
   'xpp:project-new': undefined

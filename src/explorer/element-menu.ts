@@ -3,7 +3,7 @@ import { listWizardRows } from '@tarn-forge/common/wizards'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import { canExtend, type ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
 import { bridge } from '../bridge'
-import { dispatch, type PageEvents, type WizardPrefill } from '../dom/page-events'
+import { dispatch, type NewObjectRequest, type WizardPrefill } from '../dom/page-events'
 import type { MenuRow } from '../widgets/context-menu'
 import { showExplorerMenu } from './explorer-menu'
 import { addToProjectRows, createExtensionRow } from './project-rows'
@@ -19,7 +19,7 @@ const EXTENSIONS: [kind: ScaffoldKind, label: string][] = [
 ]
 
 /** The extension kinds offered on each type node. */
-const EXTENSION_KINDS_BY_TYPE: Record<string, string[]> = {
+const EXTENSION_KINDS_BY_TYPE: Record<string, ScaffoldKind[]> = {
   AxTableExtension: ['tableExtension'],
   AxClass: ['classExtension', 'cocWrapper', 'eventHandler'],
   AxClassExtension: ['classExtension', 'cocWrapper', 'eventHandler'],
@@ -84,7 +84,7 @@ export function createElementMenus(open: (relPath: string) => void) {
 
 function newObjectRow(
   label: string,
-  request: PageEvents['xpp:new-object'],
+  request: NewObjectRequest,
   prefill: WizardPrefill | Promise<WizardPrefill>,
 ): MenuRow {
   return { label, run: async () => dispatch('xpp:new-object', { ...request, prefill: await prefill }) }

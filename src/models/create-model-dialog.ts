@@ -200,7 +200,7 @@ function showModelCreated(
   // The wizards call the package folder "model", and the model's folder in it "module".
   const packageFolder = descriptorPath.split('/')[0] ?? model
   const folders = { model: packageFolder, module: model }
-  const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders, context }
+  const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders, context } as const
   const summary = `${descriptorPath} + the ${model} source folder are on disk.`
   dialog.showPage({
     title: `Model "${model}" created`,

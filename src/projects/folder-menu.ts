@@ -1,5 +1,6 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { ActiveProjectDetail } from '../../host/projects/channels'
 import { dispatch } from '../dom/page-events'
@@ -7,7 +8,7 @@ import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { confirmAction, promptText, SEPARATOR } from './overlays'
 
-const PROJECT_NEW_OBJECT_KINDS = [
+const PROJECT_NEW_OBJECT_KINDS: { kind: ScaffoldKind; label: string }[] = [
   { kind: 'classExtension', label: 'Class Extension' },
   { kind: 'tableExtension', label: 'Table Extension' },
   { kind: 'cocWrapper', label: 'CoC Method Wrapper' },

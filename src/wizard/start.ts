@@ -1,5 +1,5 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { isWizardId, WIZARDS } from '@tarn-forge/common/wizards'
+import { isWizardId, WIZARD_IDS, WIZARDS } from '@tarn-forge/common/wizards'
 import type { ContextBridge } from '../../host/bridge/channels'
 import { bridge } from '../bridge'
 import { claimForDialog } from '../dom/focus-claim'
@@ -17,9 +17,9 @@ export function startWizards({
   installWizardLauncher(documents.refresh)
   // Loading the wizards on first use would be a noticeable wait.
   setTimeout(() => requestIdleCallback(() => void loadWizards().catch(reportUnexpected)), PRELOAD_DELAY_MS)
-  for (const [wizardId, { title }] of Object.entries(WIZARDS)) {
+  for (const wizardId of WIZARD_IDS) {
     const id = `xpp.wizard.${wizardId}`
-    const label = `${title} (Wizard)…`
+    const label = `${WIZARDS[wizardId].title} (Wizard)…`
     const run = () => dispatch('xpp:new-object', { kind: 'wizard', wizardId })
     editorGroups.addEditorAction({ id, label: `X++: ${label}`, run })
     commands.register({ id, title: label, category: 'X++', run })
