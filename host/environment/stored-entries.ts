@@ -6,7 +6,7 @@ import {
   validateEnvironmentProfile,
   validateMetadataConfig,
 } from '@tarn-forge/environment'
-import { listSetting, type SettingsEnvelope, textSetting } from '../settings/envelope'
+import { listSetting, type SettingsEnvelope, type StoredKey, textSetting } from '../settings/envelope'
 import type { StoredEntryError } from './channels'
 
 /** Named records in the settings file, of which one may be active. */
@@ -28,8 +28,8 @@ export const metadataConfigs = storedEntries({
 
 interface EntryKind<T extends { name: string }> {
   subject: string
-  entriesKey: string
-  activeKey: string
+  entriesKey: StoredKey
+  activeKey: StoredKey
   validate(value: unknown): T
   /** Returns the default entry, used when no valid entry is active. */
   implicit(): T

@@ -1,5 +1,7 @@
 import type { IpcResult } from '@tarn-forge/common/ipc-result'
 
+export type { SettingKey } from './schema'
+
 export type SettingType = 'boolean' | 'string' | 'password' | 'enum' | 'number' | 'json'
 
 export interface SettingsCategory {
@@ -15,7 +17,10 @@ export interface SettingsSchemaEntry {
   type: SettingType
   label: string
   description: string
-  /** The value that applies while the key is absent; null when there is none. */
+  /**
+   * The value that applies while the key is absent; null when there is none. The settings editor shows it. Code that reads
+   * the setting gets no value then.
+   */
   default: unknown
   /** The value never leaves the host. */
   writeOnly: boolean

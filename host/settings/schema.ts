@@ -1,17 +1,17 @@
 import type { SettingsCategory, SettingsSchemaEntry, SettingType } from './channels'
 
 /** The categories of the settings editor, in display order. */
-export const SETTINGS_CATEGORIES: readonly SettingsCategory[] = [
+export const SETTINGS_CATEGORIES = [
   { id: 'workbench', label: 'Workbench' },
   { id: 'editor', label: 'Editor' },
   { id: 'chat', label: 'AI Chat' },
   { id: 'git', label: 'Git' },
   { id: 'environment', label: 'Environment' },
   { id: 'deploy', label: 'Deploy' },
-]
+] as const satisfies SettingsCategory[]
 
 /** The keys that the settings editor shows and changes; services keep a few more in the same file. */
-export const SETTINGS_SCHEMA: readonly SettingsSchemaEntry[] = [
+export const SETTINGS_SCHEMA = [
   setting('colorTheme', 'workbench', 'enum', 'Color theme', {
     default: 'dark',
     options: [
@@ -96,7 +96,9 @@ export const SETTINGS_SCHEMA: readonly SettingsSchemaEntry[] = [
     description:
       "With autoDownloadLogsOnFailure set to true, a failed deploy to a UDE says where the server's logs are.",
   }),
-]
+] as const
+
+export type SettingKey = (typeof SETTINGS_SCHEMA)[number]['key']
 
 export function findSettingSchema(key: string): SettingsSchemaEntry | undefined {
   return SETTINGS_SCHEMA.find((entry) => entry.key === key)
@@ -150,12 +152,12 @@ function isPlainObject(value: unknown): value is object {
   return prototype === Object.prototype || prototype === null
 }
 
-function setting(
-  key: string,
-  category: string,
+function setting<K extends string>(
+  key: K,
+  category: (typeof SETTINGS_CATEGORIES)[number]['id'],
   type: SettingType,
   label: string,
-  rest: Partial<SettingsSchemaEntry> & { description: string },
-): SettingsSchemaEntry {
+  rest: Omit<Partial<SettingsSchemaEntry>, 'key'> & { description: string },
+): SettingsSchemaEntry & { key: K } {
   return { key, category, type, label, default: null, writeOnly: false, blankClears: false, ...rest }
 }

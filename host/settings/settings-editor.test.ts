@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SettingsSchemaEntry } from './channels'
 import type { SettingsEnvelope } from './envelope'
-import { findSettingSchema, validateSettingValue } from './schema'
+import { findSettingSchema, SETTINGS_SCHEMA, validateSettingValue } from './schema'
 import { createSettingsEditor } from './settings-editor'
 import { sanitizeUdeOptions } from './ude-options'
 
@@ -35,7 +35,6 @@ test('a snapshot shows what is stored, never a secret', () => {
     ],
     path: '/data/settings.json',
   })
-  expect(snapshot.schema).toHaveLength(17)
   expect(JSON.stringify(snapshot)).not.toContain('sk-1')
   expect(setUp(stored, { RUD_URIV_UZA_ZER: 'sk-2' }).get().writeOnly.kimiApiKey?.source).toBe('env')
   expect(setUp(stored, {}, true).get().writeOnly.kimiApiKey).toMatchObject({ lastsForRunOnly: true })
@@ -87,6 +86,13 @@ test('a setting that cannot be written is refused with the reason', () => {
     ok: false,
     reason: 'could not save "autoSave": the disk is full',
   })
+})
+
+test('every default is a valid value', () => {
+  const problems = SETTINGS_SCHEMA.filter((entry) => entry.default !== null).map((entry) =>
+    validateSettingValue(entry, entry.default),
+  )
+  expect(problems.filter(Boolean)).toEqual([])
 })
 
 test('a number stays within its bounds', () => {

@@ -5,7 +5,13 @@ import { environmentProfiles } from '../environment/stored-entries'
 import type { ProtectedStore } from '../shell/desktop-shell'
 import type { SettingsEditorSnapshot, SettingsSchemaEntry, WriteOnlyKeyState } from './channels'
 import { type SettingsEnvelope, textSetting } from './envelope'
-import { findSettingSchema, SETTINGS_CATEGORIES, SETTINGS_SCHEMA, validateSettingValue } from './schema'
+import {
+  findSettingSchema,
+  SETTINGS_CATEGORIES,
+  SETTINGS_SCHEMA,
+  type SettingKey,
+  validateSettingValue,
+} from './schema'
 import type { SettingsFile } from './settings-file'
 
 /** The page's access to the settings: it can change only declared keys, and never reads secrets. */
@@ -46,7 +52,7 @@ export function createSettingsEditor(
     }
   }
 
-  function stateOf(key: string, settings: SettingsEnvelope): WriteOnlyKeyState {
+  function stateOf(key: SettingKey, settings: SettingsEnvelope): WriteOnlyKeyState {
     const variable = SECRET_VARIABLES[key]
     if (variable && environment[variable]) return { configured: true, source: 'env' }
     if (textSetting(settings, key))

@@ -8,7 +8,7 @@ const snapshot = (values: object, writeOnly = {}) =>
 test('a window follows settings that it changes itself, or another one, and hears nothing of others', async () => {
   let push = (_snapshot: SettingsEditorSnapshot) => {}
   const settings = createWindowSettings({
-    get: async () => snapshot({ auto: false }),
+    get: async () => snapshot({ autoSave: false }),
     set: async (key, value) =>
       value === 'bad' ? { ok: false, reason: 'no' } : { ok: true, snapshot: snapshot({ [key]: value }) },
     onChanged: (listener) => {
@@ -17,15 +17,15 @@ test('a window follows settings that it changes itself, or another one, and hear
     },
   })
   const applied: object[] = []
-  settings.follow(['auto', 'key'], (values) => applied.push(values))
-  await settings.write('auto', true)
-  await settings.write('auto', 'bad')
-  push(snapshot({ auto: true, other: 1 }))
-  push(snapshot({ auto: true }, { key: { configured: true } }))
+  settings.follow(['autoSave', 'kimiApiKey'], (values) => applied.push(values))
+  await settings.write('autoSave', true)
+  await settings.write('autoSave', 'bad')
+  push(snapshot({ autoSave: true, other: 1 }))
+  push(snapshot({ autoSave: true }, { kimiApiKey: { configured: true } }))
   const late: object[] = []
-  settings.follow(['auto'], (values) => late.push(values))
+  settings.follow(['autoSave'], (values) => late.push(values))
   expect([applied, late]).toEqual([
-    [{ auto: false }, { auto: true }, { auto: true, key: { configured: true } }],
-    [{ auto: true }],
+    [{ autoSave: false }, { autoSave: true }, { autoSave: true, kimiApiKey: { configured: true } }],
+    [{ autoSave: true }],
   ])
 })

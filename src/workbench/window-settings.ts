@@ -1,7 +1,7 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { TarnForgeBridge } from '../../host/bridge/channels'
-import type { SettingsEditorSnapshot } from '../../host/settings/channels'
+import type { SettingKey, SettingsEditorSnapshot } from '../../host/settings/channels'
 import { followState } from './follow-state'
 
 export type SettingsWriter = TarnForgeBridge['settings']['set']
@@ -13,7 +13,7 @@ export interface WindowSettings {
    * Calls `apply` with the stored values of these settings, once they are known and after each change, whoever makes it. A
    * setting at its default has no value, and a secret only the state of one.
    */
-  follow(keys: string[], apply: (values: Record<string, unknown>) => void): void
+  follow<K extends SettingKey>(keys: K[], apply: (values: Partial<Record<K, unknown>>) => void): void
 }
 
 /** Reads the settings once for all features. The host doesn't push a change to the window that has made it. */
@@ -39,7 +39,8 @@ export function createWindowSettings({
     follow(keys, apply) {
       let applied: string | undefined
       const applyChange = ({ values, writeOnly }: SettingsEditorSnapshot) => {
-        const followed = Object.fromEntries(keys.map((key) => [key, writeOnly[key] ?? values[key]]))
+        const followed: Parameters<typeof apply>[0] = {}
+        for (const key of keys) followed[key] = writeOnly[key] ?? values[key]
         const text = JSON.stringify(followed)
         if (text === applied) return
         applied = text
