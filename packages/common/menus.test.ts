@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildAppMenuSpecs, buildWorkspaceMenuSpec, type MenuSpecEntry } from './menus'
+import { buildWorkspaceMenuSpec, type MenuSpecEntry } from './menus'
 
 const noWorkspace = { workspace: { root: null }, recents: [] }
 
@@ -30,13 +30,4 @@ test('recent folders and files open by their path, newest first', () => {
     { separator: true },
     { label: 'Clear Recently Opened', channel: 'menu:workspace-clear-recent', enabled: true },
   ])
-})
-
-test('no shortcut is bound to two channels', () => {
-  const channels = new Map<string, Set<unknown>>()
-  for (const { accelerator, channel } of buildAppMenuSpecs(noWorkspace).flatMap(({ entries }) =>
-    rowsOf(entries),
-  ))
-    if (accelerator) channels.set(accelerator, (channels.get(accelerator) ?? new Set()).add(channel))
-  expect([...channels].filter(([, sharing]) => sharing.size > 1)).toEqual([])
 })

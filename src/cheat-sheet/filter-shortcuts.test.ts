@@ -13,12 +13,6 @@ test.each([
 
 test('a query of only separators lists every shortcut, grouped by area', () => {
   const groups = groupShortcutsByArea(filterShortcuts(shortcutTable, ' + '))
-  expect(groups.map(({ area, rows }) => `${area} ${rows.length}`)).toEqual([
-    'Workbench 21',
-    'Editor 11',
-    'Tabs 2',
-    'View 11',
-    'Debug 5',
-    'Chat 1',
-  ])
+  expect(groups.map(({ area }) => area)).toEqual(['Workbench', 'Editor', 'Tabs', 'View', 'Debug', 'Chat'])
+  expect(new Set(groups.flatMap(({ rows }) => rows))).toEqual(new Set(shortcutTable))
 })

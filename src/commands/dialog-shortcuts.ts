@@ -1,6 +1,6 @@
 import { matchesChord } from '@tarn-forge/common/chord'
 import { listen } from '../dom/listen'
-import { shortcutTable } from './shortcut-table'
+import { shortcutTable, unlistedKeys } from './shortcut-table'
 
 /** Shortcuts that act on the focused field or on the window, not on the workbench behind a dialog. */
 const AVAILABLE_IN_DIALOGS = new Set([
@@ -22,8 +22,7 @@ const AVAILABLE_IN_DIALOGS = new Set([
  */
 export function disableShortcutsInDialogs(): void {
   const disabledKeys = [
-    'F1',
-    'Ctrl+G',
+    ...Object.values(unlistedKeys),
     ...shortcutTable.filter(({ id }) => !AVAILABLE_IN_DIALOGS.has(id)).map(({ keys }) => keys.split(' ')[0]!),
   ]
   /** How many keys of the dialog's own chord have been pressed. */

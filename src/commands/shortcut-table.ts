@@ -28,6 +28,14 @@ export const pageKeys = {
   continueDebugging: 'F5',
 } as const
 
+/** Further shortcuts without a menu row, which the cheat sheet doesn't list. */
+export const unlistedKeys = {
+  editorCommands: 'F1',
+  goToLine: 'Ctrl+G',
+  nextProblem: 'F8',
+  previousProblem: 'Shift+F8',
+} as const
+
 const row = (area: ShortcutArea, id: string, keys: string, command: string, when?: string): ShortcutRow => ({
   id,
   keys,

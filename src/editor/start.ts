@@ -1,5 +1,6 @@
 import { matchesChord } from '@tarn-forge/common/chord'
 import { bridge } from '../bridge'
+import { unlistedKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
 import { followOpenFolders } from '../workbench/open-folders'
 import type { Workbench } from '../workbench/workbench'
@@ -33,7 +34,7 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
 
   // Works from every view, except the terminal, whose shell gets the key. The focused editor handles it itself.
   listen(window, 'keydown', (event) => {
-    if (event.defaultPrevented || !matchesChord(event, 'Ctrl+G')) return
+    if (event.defaultPrevented || !matchesChord(event, unlistedKeys.goToLine)) return
     const editor = editorGroups.activeEditor()
     if (!editor.getModel() || !editor.getContainerDomNode().checkVisibility()) return
     event.preventDefault()

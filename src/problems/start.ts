@@ -3,6 +3,7 @@ import { createDebounce } from '@tarn-forge/common/debounce'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { MarkerController } from 'monaco-editor/editor/contrib/gotoError/browser/gotoError.js'
 import type * as Monaco from 'monaco-editor/editor.js'
+import { unlistedKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
 import type { TextModel } from '../editor/editor-types'
 import { mapDiagnosticSeverity } from '../language/protocol-types'
@@ -71,7 +72,8 @@ export function startProblems({
     run: () => openNext(-1),
   })
   listen(window, 'keydown', (event) => {
-    const step = matchesChord(event, 'F8') ? 1 : matchesChord(event, 'Shift+F8') ? -1 : 0
+    const isPrevious = matchesChord(event, unlistedKeys.previousProblem)
+    const step = matchesChord(event, unlistedKeys.nextProblem) ? 1 : isPrevious ? -1 : 0
     if (step === 0 || event.defaultPrevented || isDialogOpen()) return
     event.preventDefault()
     void openNext(step)

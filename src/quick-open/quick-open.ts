@@ -4,7 +4,7 @@ import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
 import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
-import { pageKeys } from '../commands/shortcut-table'
+import { pageKeys, unlistedKeys } from '../commands/shortcut-table'
 import { claimFocus, focusedByUser } from '../dom/focus-claim'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
@@ -64,7 +64,8 @@ export function installQuickOpen(host: QuickOpenHost): { showPalette(): void } {
     window,
     'keydown',
     (event) => {
-      if (matchesChord(event, pageKeys.commandPalette) || matchesChord(event, 'F1')) show('>')
+      if (matchesChord(event, pageKeys.commandPalette) || matchesChord(event, unlistedKeys.editorCommands))
+        show('>')
       else if (matchesChord(event, pageKeys.quickOpen)) show()
       else if (event.key === 'Escape' && box) box.close()
       else return
