@@ -258,6 +258,7 @@ const TABLE = `<?xml version="1.0" encoding="utf-8"?>
 <<			<RelationContext>Parent</RelationContext>
 			<CorrectionFlagField>{Id}</CorrectionFlagField>
 			<CurrencyCodeField>{Id}</CurrencyCodeField>
+			<CurrencyDateField>{Id}</CurrencyDateField>
 >>		</AxTableField>
 	</Fields>
 	<FullTextIndexes>

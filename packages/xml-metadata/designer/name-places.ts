@@ -75,6 +75,7 @@ const PLACES: Record<string, Record<string, NamePlace>> = {
     CorrectionFlagField: clear('field'),
     CountryRegionContextField: clear('field'),
     CurrencyCodeField: clear('field'),
+    CurrencyDateField: clear('field'),
     RelationContext: clear('relation'),
   },
   AxTableFieldGroupField: { DataField: remove('field') },
