@@ -67,13 +67,21 @@ const SECTIONS: readonly Omit<InspectorSection, 'rows'>[] = [
   { key: 'appearance', title: 'Appearance' },
 ]
 
+type Details = Partial<PropertyDescriptor>
+/** Without these, the inspector would show a plain text field. */
+type RequiredDetails<K extends PropertyKind> = K extends 'options'
+  ? [more: Details & { options: readonly string[] }]
+  : K extends 'enum'
+    ? [more: Details & { values: readonly string[] }]
+    : [more?: Details]
+
 /** Shorthand for descriptor tables. The property is optional unless `more` says otherwise. */
-export function describeProperty(
+export function describeProperty<K extends PropertyKind>(
   key: string,
   label: string,
-  kind: PropertyKind,
+  kind: K,
   group: PropertyGroup,
-  more: Partial<PropertyDescriptor> = {},
+  ...[more]: RequiredDetails<K>
 ): PropertyDescriptor {
   return { key, label, kind, required: false, group, ...more }
 }
