@@ -9,6 +9,7 @@ import type { MarkupProperty } from './markup-property'
 
 /** A reference to a part of an element, such as a field, an index or a data source. */
 export interface PartReference {
+  /** The end of the part's tag, in any letter case, as in AxTableIndex. Only fields can have other tags. */
   kind: PartKind | 'group'
   name: string
 }
