@@ -38,7 +38,7 @@ export function findMacroReferences(
   { name, definition }: Macro,
   near: string,
 ): Steps<FoundReferences> {
-  const wanted = placeOf(definition)
+  const wanted = locationKey(definition)
   const path = definition && canonicalUriToFsPath(definition.uri)
   const files = path ? [relative(workspace.root, path).replaceAll('\\', '/')] : []
   return findReferencesIndexed(workspace, name, {
@@ -57,13 +57,13 @@ export function findMacroReferences(
       for (const use of wordUsesIn(document, name)) {
         if (use.place !== 'code' || !use.token.is('macro_name')) continue
         const [found] = findMacro(name, use.scope, workspace)
-        if (placeOf(found?.locate() ?? null) === wanted) yield { offset: use.offset }
+        if (locationKey(found?.locate() ?? null) === wanted) yield { offset: use.offset }
       }
     },
   })
 }
 
-function placeOf(location: Location | null): string {
+function locationKey(location: Location | null): string {
   if (!location) return ''
   const { line, character } = location.range.start
   return `${canonicalFileUriKey(location.uri)}:${line}:${character}`
