@@ -1,24 +1,17 @@
 import { sameName } from '@tarn-forge/common/model-rules'
+import { isScaffoldKind, SCAFFOLD_TITLES, type ScaffoldKind } from '@tarn-forge/common/scaffold-kinds'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
-import {
-  type ExtensionTargetKind,
-  findFrameworkEvent,
-  type ScaffoldFieldSpec,
-  type ScaffoldKind,
-} from '@tarn-forge/scaffolding'
+import { type ExtensionTargetKind, findFrameworkEvent, type ScaffoldFieldSpec } from '@tarn-forge/scaffolding'
 import { IDENTIFIER_PATTERN } from '@tarn-forge/xml-metadata/designer/names'
 import { optionalCount } from '../bridge/arguments'
 import type { ScaffoldRequest } from './channels'
 
-const KINDS: readonly ScaffoldKind[] = ['tableExtension', 'classExtension', 'cocWrapper', 'eventHandler']
-
 const TARGET_KINDS: readonly ExtensionTargetKind[] = ['class', 'table', 'form', 'query']
 
 export function readKind(value: unknown): ScaffoldKind {
-  const kind = KINDS.find((known) => known === value)
-  if (!kind) throw new Error(`unknown scaffold kind "${value}"; use one of ${KINDS.join(', ')}`)
-  return kind
+  if (isScaffoldKind(value)) return value
+  throw new Error(`unknown scaffold kind "${value}"; use one of ${Object.keys(SCAFFOLD_TITLES).join(', ')}`)
 }
 
 /** Checks the shape of a request from the page. Throws for an unknown kind. */

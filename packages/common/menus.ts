@@ -1,3 +1,4 @@
+import { SCAFFOLD_TITLES } from './scaffold-kinds'
 import { listWizardRows } from './wizards'
 
 /**
@@ -68,10 +69,11 @@ const separator = { separator: true } as const
 
 /** File > New X++ Object; a kind that begins "wizard:" names a wizard, whose commands the wizards register. */
 const NEW_OBJECT_ITEMS: readonly { label: string; kind: string; command?: string }[] = [
-  { label: 'New Table Extension', kind: 'tableExtension', command: 'xpp.newTableExtension' },
-  { label: 'New Class Extension', kind: 'classExtension', command: 'xpp.newClassExtension' },
-  { label: 'New CoC Method Wrapper', kind: 'cocWrapper', command: 'xpp.newCocWrapper' },
-  { label: 'New Event Handler', kind: 'eventHandler', command: 'xpp.newEventHandler' },
+  ...Object.entries(SCAFFOLD_TITLES).map(([kind, label]) => ({
+    label,
+    kind,
+    command: `xpp.new${kind.charAt(0).toUpperCase()}${kind.slice(1)}`,
+  })),
   ...listWizardRows().map(({ wizardId, label }) => ({ label, kind: `wizard:${wizardId}` })),
 ]
 

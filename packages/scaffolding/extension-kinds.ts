@@ -1,4 +1,6 @@
-export type ScaffoldKind = 'tableExtension' | 'classExtension' | 'cocWrapper' | 'eventHandler'
+import type { ScaffoldKind } from '@tarn-forge/common/scaffold-kinds'
+
+export type { ScaffoldKind }
 /** How X++ names an extended element: `classStr`, `tableStr` … */
 export type ExtensionTargetKind = 'class' | 'table' | 'form' | 'query'
 

@@ -1,5 +1,5 @@
+import type { ScaffoldKind } from '@tarn-forge/common/scaffold-kinds'
 import type { WizardId } from '@tarn-forge/common/wizards'
-import type { ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { BuildDiagnostic, BuildTask } from '../../host/build/channels'
 

@@ -1,7 +1,8 @@
 import { createLatest } from '@tarn-forge/common/latest'
+import { SCAFFOLD_TITLES, type ScaffoldKind } from '@tarn-forge/common/scaffold-kinds'
 import { listWizardRows } from '@tarn-forge/common/wizards'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
-import { canExtend, type ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
+import { canExtend } from '@tarn-forge/scaffolding/extension-kinds'
 import { bridge } from '../bridge'
 import { dispatch, type NewObjectRequest, type WizardPrefill } from '../dom/page-events'
 import type { MenuRow } from '../widgets/context-menu'
@@ -11,12 +12,7 @@ import { webClientRows } from './web-links'
 
 const DESIGNER_TYPES = ['AxTable', 'AxEnum', 'AxEdt', 'AxForm']
 
-const EXTENSIONS: [kind: ScaffoldKind, label: string][] = [
-  ['classExtension', 'New Class Extension'],
-  ['cocWrapper', 'New CoC Method Wrapper'],
-  ['eventHandler', 'New Event Handler'],
-  ['tableExtension', 'New Table Extension'],
-]
+const EXTENSIONS: ScaffoldKind[] = ['classExtension', 'cocWrapper', 'eventHandler', 'tableExtension']
 
 /** The extension kinds offered on each type node. */
 const EXTENSION_KINDS_BY_TYPE: Record<string, ScaffoldKind[]> = {
@@ -37,8 +33,8 @@ export function createElementMenus(open: (relPath: string) => void) {
         ...listWizardRows(type).map(({ wizardId, label }) =>
           newObjectRow(label, { kind: 'wizard', wizardId }, prefill),
         ),
-        ...EXTENSIONS.filter(([kind]) => EXTENSION_KINDS_BY_TYPE[type]?.includes(kind)).map(([kind, label]) =>
-          newObjectRow(`${label} here`, { kind }, prefill),
+        ...EXTENSIONS.filter((kind) => EXTENSION_KINDS_BY_TYPE[type]?.includes(kind)).map((kind) =>
+          newObjectRow(`${SCAFFOLD_TITLES[kind]} here`, { kind }, prefill),
         ),
       ]
       latest.cancel()
@@ -67,9 +63,9 @@ export function createElementMenus(open: (relPath: string) => void) {
               },
             ]
           : []),
-        ...EXTENSIONS.filter(([kind]) => canExtend(kind, type)).map(([kind, label]) =>
+        ...EXTENSIONS.filter((kind) => canExtend(kind, type)).map((kind) =>
           newObjectRow(
-            `${label} for ${name}`,
+            `${SCAFFOLD_TITLES[kind]} for ${name}`,
             { kind },
             { ...prefillFromRelPath(file_path), targetName: name, axType: type },
           ),

@@ -1,6 +1,6 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
+import { SCAFFOLD_TITLES, type ScaffoldKind } from '@tarn-forge/common/scaffold-kinds'
 import type { ContextBridge } from '../../host/bridge/channels'
 import type { ActiveProjectDetail } from '../../host/projects/channels'
 import { dispatch } from '../dom/page-events'
@@ -8,19 +8,19 @@ import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { confirmAction, promptText, SEPARATOR } from './overlays'
 
-const PROJECT_NEW_OBJECT_KINDS: { kind: ScaffoldKind; label: string }[] = [
-  { kind: 'classExtension', label: 'Class Extension' },
-  { kind: 'tableExtension', label: 'Table Extension' },
-  { kind: 'cocWrapper', label: 'CoC Method Wrapper' },
-  { kind: 'eventHandler', label: 'Event Handler' },
+const PROJECT_NEW_OBJECT_KINDS: ScaffoldKind[] = [
+  'classExtension',
+  'tableExtension',
+  'cocWrapper',
+  'eventHandler',
 ]
 
 /** The rows that put new or existing elements into a folder, or without one into the project root. */
 export function addElementRows(project: ActiveProjectDetail, folder?: string): MenuRow[] {
   const prefill = { model: project.model, ...(folder && { folder }) }
   return [
-    ...PROJECT_NEW_OBJECT_KINDS.map(({ kind, label }) => ({
-      label: `New ${label}…`,
+    ...PROJECT_NEW_OBJECT_KINDS.map((kind) => ({
+      label: `${SCAFFOLD_TITLES[kind]}…`,
       run: () => dispatch('xpp:new-object', { kind, prefill }),
     })),
     {

@@ -1,11 +1,8 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import {
-  extendedTypes,
-  extensionTargetKind,
-  type ScaffoldKind,
-} from '@tarn-forge/scaffolding/extension-kinds'
+import { SCAFFOLD_TITLES, type ScaffoldKind } from '@tarn-forge/common/scaffold-kinds'
+import { extendedTypes, extensionTargetKind } from '@tarn-forge/scaffolding/extension-kinds'
 import type { ActiveModelAnchor } from '../../host/active-model/channels'
 import type { ScaffoldRequest } from '../../host/scaffold/channels'
 import { bridge } from '../bridge'
@@ -28,13 +25,6 @@ import { parseScaffoldFields } from './scaffold-fields'
 type TextField = Field<HTMLInputElement>
 type Target = Pick<ScaffoldRequest, 'targetName' | 'targetKind'>
 
-const scaffoldDialogTitles: Record<ScaffoldKind, string> = {
-  tableExtension: 'New Table Extension',
-  classExtension: 'New Class Extension',
-  cocWrapper: 'New CoC Method Wrapper',
-  eventHandler: 'New Event Handler',
-}
-
 const TARGET_LABELS: Record<ScaffoldKind, string> = {
   tableExtension: 'Table to extend',
   classExtension: 'Class to extend',
@@ -45,10 +35,6 @@ const TARGET_LABELS: Record<ScaffoldKind, string> = {
 /** Long enough to see where the file was written. */
 const CLOSE_DELAY_MS = 400
 
-export function isScaffoldKind(kind: unknown): kind is ScaffoldKind {
-  return typeof kind === 'string' && Object.hasOwn(scaffoldDialogTitles, kind)
-}
-
 export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = {}): void {
   const context = bridge.currentContext()
   const form = createForm(kind, prefill)
@@ -56,7 +42,7 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
   const dialog = openModalDialog({
     id: 'scaffold-overlay',
     ids: { box: 'scaffold-dialog', status: 'scaffold-status', footer: 'scaffold-buttons' },
-    title: scaffoldDialogTitles[kind],
+    title: SCAFFOLD_TITLES[kind],
     content: form.elements,
     buttons: [
       generateButton,

@@ -1,8 +1,9 @@
+import { isScaffoldKind } from '@tarn-forge/common/scaffold-kinds'
 import { isWizardId } from '@tarn-forge/common/wizards'
 import { bridge } from '../bridge'
 import { dispatch, onPageEvent } from '../dom/page-events'
 // Not loaded on first use, so that the dialog appears in the frame after the click.
-import { isScaffoldKind, openScaffoldDialog } from './scaffold-dialog'
+import { openScaffoldDialog } from './scaffold-dialog'
 
 const WIZARD_PREFIX = 'wizard:'
 
