@@ -110,7 +110,10 @@ test('bookmarks follow their lines when another program changes the file', async
   await toggleAt(2, '1')
   await toggleAt(3, '2')
   await fakeHost(page).answer('files.read', 'new\none\ntwo\nmore\nthree')
-  await page.evaluate(() => workbench.documents.refresh())
+  await page.evaluate(() => {
+    document.hasFocus = () => false // That program has it.
+    return workbench.documents.refresh()
+  })
   await expect.poll(rows).toEqual(['1 Ln 3 two', '2 Ln 5 three'])
   await open('new\none\ntwo\nmore\nthree')
   expect(await rows()).toEqual(['1 Ln 3 two', '2 Ln 5 three'])

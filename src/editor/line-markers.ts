@@ -1,4 +1,5 @@
 import type * as Monaco from 'monaco-editor/editor.js'
+import { wasFocusedLast } from '../dom/last-focused-window'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
 import { changesBeforeNewModel, type LineChange, lineBeforeChanges, onLineChange } from './line-edits'
@@ -33,7 +34,7 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
   documents.onDidLoad((uri, hadEdits) => {
     // The markers have followed a change by another program. Only one window may store that, so that none moves them
     // again.
-    if (hadEdits || !document.hasFocus()) return discard(uri)
+    if (hadEdits || !wasFocusedLast()) return discard(uri)
     unsavedChanges.delete(uri)
     owner.onSave(uri, (line) => line)
   })
