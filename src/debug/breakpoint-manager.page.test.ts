@@ -17,6 +17,12 @@ const lastSync = async () =>
   (await host.called('debug.syncBreakpoints')).at(-1)?.[0] as BreakpointsSnapshot | undefined
 const expectSynced = (breakpoints: object[]) =>
   expect.poll(lastSync).toMatchObject({ files: { [URI]: breakpoints } })
+const shownLines = () =>
+  page.evaluate(() =>
+    (workbench.editorGroups.activeEditor().getModel()?.getAllDecorations() ?? [])
+      .filter(({ options }) => options.glyphMarginClassName?.includes('xpp-bp-glyph'))
+      .map(({ range }) => range.startLineNumber),
+  )
 const storeLine = (line: number) =>
   host.answer('debug.getBreakpoints', {
     ok: true,
@@ -63,12 +69,25 @@ test('an empty text removes a condition, and Cancel keeps it', async () => {
   await expect.poll(async () => JSON.stringify(await lastSync())).not.toContain('condition')
 })
 
-test('moves that were never saved are undone when the document is closed', async () => {
+test('breakpoints follow unsaved edits, but are stored with the lines of the saved file', async () => {
   await page.evaluate(() => workbench.editorGroups.activeEditor().trigger('test', 'type', { text: '\n\n' }))
   await run('disable-all')
-  await expectSynced([{ line: 5, enabled: false }, { line: 3 }])
-  await page.evaluate(() => workbench.editorGroups.activeEditor().getModel()?.dispose())
-  await expectSynced([{ line: 3 }, { line: 1 }])
+  await expectSynced([{ line: 3, enabled: false }, { line: 1 }])
+  expect(await shownLines()).toEqual([3, 5])
+  // Another window, which has the saved text, moves one of them.
+  await storeLine(2)
+  await page.evaluate(() => new BroadcastChannel('tarn-forge.breakpoints').postMessage(null))
+  await expect.poll(shownLines).toEqual([4])
+  await run('enable-all')
+  await expectSynced([{ id: 'stored', line: 2 }])
+  // The edits are discarded.
+  await page.evaluate((uri) => {
+    const { editor, Uri } = workbench.monaco
+    workbench.editorGroups.activeEditor().getModel()?.dispose()
+    const model = editor.createModel('one\ntwo\nthree', 'plaintext', Uri.parse(uri))
+    workbench.editorGroups.activeEditor().setModel(model)
+  }, URI)
+  expect(await shownLines()).toEqual([2])
 })
 
 test('breakpoints that the host has found since the last load are loaded before the next sync', async () => {
@@ -157,10 +176,7 @@ test('a breakpoint stays with its indented statement', async () => {
       text,
       deleted,
     )
-  const expectLine = async (line: number) => {
-    await run('enable-all')
-    await expect.poll(async () => (await lastSync())?.files[uri]).toMatchObject([{ line }])
-  }
+  const expectLine = async (line: number) => expect(await shownLines()).toEqual([line])
   await page.evaluate((uri) => {
     workbench.editorGroups.openInActiveGroup(uri, 'c.xpp', '{\n    one();\n}', 'plaintext')
     workbench.editorGroups.activeEditor().setPosition({ lineNumber: 2, column: 1 })
@@ -198,7 +214,7 @@ test('a session asks about unsaved text before it starts', async () => {
   await page.waitForSelector('.debug-panel ::-p-text(without the unsaved changes of c.xpp, other.xpp)')
   await page.waitForSelector('.debug-panel ::-p-text(without the unbuilt changes in Fleet)')
   await expect.poll(() => host.called('debug.start')).toHaveLength(1)
-  expect((await lastSync())?.files['file:///aot/c.xpp']).toMatchObject([{ line: 5, programLine: 2 }])
+  expect((await lastSync())?.files['file:///aot/c.xpp']).toMatchObject([{ line: 2, programLine: 2 }])
   await host.answer('debug.request', {
     ok: true,
     body: { stackFrames: [{ line: 2, source: { path: '/aot/c.xpp' } }] },

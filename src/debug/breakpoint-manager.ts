@@ -25,12 +25,10 @@ const RETRY_DELAY_MS = 2000
  */
 export function createBreakpointManager({ monaco, documents }: Pick<Workbench, 'monaco' | 'documents'>) {
   const files = new Map<string, BreakpointList>()
-  /** The host's breakpoints as last loaded or sent. */
+  /** The host's breakpoints as last loaded or sent, with their lines in the saved files. */
   let stored: BreakpointsSnapshot['files'] = {}
   /** False while `stored` may be outdated: a sync would then erase breakpoints that this window doesn't know. */
   let isLoaded = false
-  /** The URIs whose breakpoints have changed since the last sync. */
-  const changedFiles = new Set<string>()
   /** The lines in the saved file, by id, of breakpoints that unsaved edits may have moved. */
   const savedLines = new Map<string, number>()
   /** The lines of the program that is being debugged. */
@@ -58,7 +56,7 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
       const moved = currentList(uri)
       show(uri, [])
       show(newUri, moved)
-      scheduleSync(newUri)
+      delayedSync.schedule()
     }
   })
   otherWindows.onmessage = load
@@ -120,17 +118,21 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
       const line = markers.currentLine(model, breakpoint)
       if (line === breakpoint.line) return breakpoint
       if (!savedLines.has(breakpoint.id)) savedLines.set(breakpoint.id, breakpoint.line)
-      changedFiles.add(uri)
       return { ...breakpoint, line }
     })
     files.set(uri, list)
     return list
   }
 
+  /** The host keeps the lines of the saved files: other windows show those, and unsaved edits may be discarded. */
+  function toStored(breakpoint: StoredBreakpoint): StoredBreakpoint {
+    return { ...breakpoint, line: savedLines.get(breakpoint.id) ?? breakpoint.line }
+  }
+
   function snapshot(): BreakpointsSnapshot {
     return {
       version: 1,
-      files: Object.fromEntries([...files.keys()].map((uri) => [uri, [...currentList(uri)]])),
+      files: Object.fromEntries([...files.keys()].map((uri) => [uri, currentList(uri).map(toStored)])),
     }
   }
 
@@ -152,7 +154,7 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
 
   function change(uri: string, edit: (list: BreakpointList) => BreakpointList) {
     show(uri, edit(currentList(uri)))
-    scheduleSync(uri)
+    delayedSync.schedule()
   }
 
   function changeAll(edit: (list: BreakpointList) => BreakpointList) {
@@ -167,23 +169,17 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   }
 
   function keepMoves(uri: string, toSavedLine: (line: number) => number) {
-    for (const { id, line } of currentList(uri)) savedLines.set(id, toSavedLine(line))
-    if (!changedFiles.has(uri)) return
-    delayedSync.schedule()
+    for (const breakpoint of currentList(uri)) {
+      const line = toSavedLine(breakpoint.line)
+      if (line !== toStored(breakpoint).line) delayedSync.schedule()
+      savedLines.set(breakpoint.id, line)
+    }
     // The window closes right after the save if the user chose Save in its unsaved-changes prompt.
     delayedSync.flush()
   }
 
   function discardMoves(uri: string) {
-    const moved = listOf(uri)
-    const restored = moved.map((other) => ({ ...other, line: savedLines.get(other.id) ?? other.line }))
-    show(uri, restored)
-    if (restored.some(({ line }, index) => line !== moved[index]?.line)) scheduleSync(uri)
-  }
-
-  function scheduleSync(uri: string) {
-    changedFiles.add(uri)
-    delayedSync.schedule()
+    show(uri, listOf(uri).map(toStored))
   }
 
   /** Merges the host's breakpoints into this window's. Returns false if they could not be read. */
@@ -199,11 +195,15 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
     const loaded = Object.fromEntries(entries.map(([uri, list]) => [normalizeUri(uri), list]))
     for (const uri of new Set([...Object.keys(loaded), ...files.keys()])) {
       const local = currentList(uri)
-      const merged = mergeBreakpoints(stored[uri] ?? [], local, loaded[uri] ?? [])
-      // Where another window has moved a breakpoint, the saved line that this window remembers is outdated.
-      const localLines = new Map(local.map(({ id, line }) => [id, line]))
-      for (const { id, line } of merged) if (localLines.get(id) !== line) savedLines.delete(id)
-      show(uri, merged)
+      const merged = mergeBreakpoints(stored[uri] ?? [], local.map(toStored), loaded[uri] ?? [])
+      const shown = merged.map((breakpoint) => {
+        const { id, line } = breakpoint
+        const ours = local.find((other) => other.id === id)
+        if (ours && toStored(ours).line === line) return { ...breakpoint, line: ours.line }
+        savedLines.set(id, line)
+        return { ...breakpoint, line: markers.presentLine(uri, line) }
+      })
+      show(uri, shown)
     }
     stored = loaded
     isLoaded = isCurrent()
@@ -213,7 +213,6 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   async function sync() {
     while (!isLoaded) if (!(await load())) return
     const sent = snapshot()
-    changedFiles.clear()
     if (!(await bridge.debug.syncBreakpoints(sent)).ok) {
       // The host has breakpoints that this window hasn't loaded.
       isLoaded = false

@@ -2,7 +2,13 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import { wasFocusedLast } from '../dom/last-focused-window'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
-import { changesBeforeNewModel, type LineChange, lineBeforeChanges, onLineChange } from './line-edits'
+import {
+  changesBeforeNewModel,
+  type LineChange,
+  lineAfterChanges,
+  lineBeforeChanges,
+  onLineChange,
+} from './line-edits'
 
 /** Owns markers that are stored by line number, such as bookmarks or breakpoints. */
 interface MarkerOwner<Marker> {
@@ -59,6 +65,8 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
     },
     /** Returns the number that a line of the document has in the saved file. */
     savedLine: (uri: string, line: number) => lineBeforeChanges(changesOf(uri), line),
+    /** Returns the number that a line of the saved file has in the document. */
+    presentLine: (uri: string, line: number) => lineAfterChanges(changesOf(uri), { line, column: 1 }),
   }
 
   function track(model: TextModel) {
