@@ -354,6 +354,7 @@ function canMeanElement(types: string[], use: WordUse, text: string): boolean {
   if (isOwnName) return types.includes(/<(Ax\w+)/.exec(text)?.[1]?.replace(/Extension$/, '') ?? '')
   if (use.place === 'markup') return types.some((type) => canNameElement(use.tag, type))
   if (use.place !== 'code') return true
+  if (use.token.is('macro_name')) return types.includes('AxMacroDictionary')
   const argument = intrinsicArgumentAfter(use.token.previousToken)
   const isPossible =
     argument?.arguments.length === 0

@@ -853,6 +853,11 @@ test('references to a macro leave out other macros, methods and fields of that n
     'AxMacroDictionary/Limits.xml <Source>#define.[Speed](130)</Source>',
   ]
   for (const [path, cursor, expected] of [
+    [
+      'AxMacroDictionary/Limits.xml',
+      '<Name>Lim|its',
+      ['AxClass/Van.xml #[Limits]', 'AxMacroDictionary/Limits.xml <Name>[Limits]</Name>'],
+    ],
     ['AxClass/Car.xml', '(#Sp|eed', inCar],
     ['AxClass/Car.xml', 'define.Sp|eed', inCar],
     ['AxClass/Van.xml', '(#Sp|eed', inVan],
