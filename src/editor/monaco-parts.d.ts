@@ -77,6 +77,7 @@ declare module 'monaco-editor/editor/contrib/find/browser/findModel.js' {
   export class FindModelBoundToEditorModel {
     _editor: editor.ICodeEditor
     _findMatches(findScopes: IRange[] | null, captureMatches: boolean, limit: number): editor.FindMatch[]
+    _largeReplaceAll(): void
     _regularReplaceAll(findScopes: IRange[] | null): void
     selectAllMatches(): void
   }

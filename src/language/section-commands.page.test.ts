@@ -79,3 +79,16 @@ test.each([
   )
   expect(changed).toBe(expected)
 })
+
+test('Replace All changes no names in tags either if there are tens of thousands of matches', async () => {
+  const many = TABLE.replace('i;', 'i;'.repeat(20_000))
+  const changed = await page.evaluate(async (text) => {
+    editor.setModel(monaco.editor.createModel(text, 'xml'))
+    await editor.getAction('editor.action.startFindReplaceAction')!.run()
+    const find = editor.getContribution('editor.contrib.findController') as unknown as FindController
+    find.getState().change({ searchString: 'i', replaceString: 'n', wholeWord: true }, false)
+    find.replaceAll()
+    return editor.getValue()
+  }, many)
+  expect(changed).toBe(many.replace(/i(?=[ ;\]<])/g, 'n'))
+})

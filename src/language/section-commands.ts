@@ -54,7 +54,12 @@ export function limitCommandsToSection(): void {
 
 function limitFindCommands() {
   const { prototype } = FindModelBoundToEditorModel
-  const { _regularReplaceAll, selectAllMatches } = prototype
+  const { _largeReplaceAll, _regularReplaceAll, selectAllMatches } = prototype
+  // With very many matches, it replaces all of them in the text as a whole.
+  prototype._largeReplaceAll = function () {
+    if (hasTags(this._editor.getModel()!)) this._regularReplaceAll(null)
+    else _largeReplaceAll.call(this)
+  }
   prototype._regularReplaceAll = function (scopes) {
     const isInTag = findTags(this._editor.getModel()!)
     this._findMatches = (...search) =>
@@ -119,10 +124,15 @@ function findSections(model: editor.ITextModel) {
   }
 }
 
-/** Returns a function that tells whether a selection is inside a tag. Only elements with code have tags here. */
+/** Whether the document is an element with code. Only there, a name in the code can also be that of a tag. */
+function hasTags(model: editor.ITextModel) {
+  return model.getLanguageId() === 'xml' && model.getValue().includes('<![CDATA[')
+}
+
+/** Returns a function that reports whether a selection is inside a tag of an element with code. */
 function findTags(model: editor.ITextModel) {
-  const text = model.getLanguageId() === 'xml' ? model.getValue() : ''
-  if (!text.includes('<![CDATA[')) return () => false
+  if (!hasTags(model)) return () => false
+  const text = model.getValue()
   const sectionOf = findSections(model)
   return (selected: ISelection) => {
     const { startLineNumber: lineNumber, startColumn: column } = Selection.liftSelection(selected)
