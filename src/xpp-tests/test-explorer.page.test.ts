@@ -77,4 +77,8 @@ test("shows an earlier run, starts one by keyboard, and keeps the user's place",
   await page.$eval('.view-toolbar button', (refresh) => refresh.click())
   await expect.poll(rows).toEqual(['M (2)', '⟳A', 'B', '✓a', 'b'])
   expect(await page.evaluate(() => document.activeElement?.getAttribute('title'))).toBe('Run A')
+
+  await page.focus('[title="Cancel the in-flight test run"]')
+  await host.push('tests.onState', idle)
+  expect(await page.evaluate(() => document.activeElement?.matches('.tree .row'))).toBe(true)
 })

@@ -133,7 +133,10 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
     runAllButton.disabled = running || tests.classCount === 0
     shown.hidden = false
     hidden.hidden = true
-    if (hadFocus) shown.focus()
+    if (!hadFocus) return
+    // A second Enter on Cancel must not run all tests.
+    if (running) cancelButton.focus()
+    else treeView.focus()
   }
 }
 
