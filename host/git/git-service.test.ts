@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import {
   chmodSync,
   chownSync,
@@ -127,6 +128,17 @@ test.each(['UTF-16', 'UTF-16LE-BOM', 'windows-1252'])(
     expect(await git.gitStatus(repo.root)).toMatchObject({ files: [{ path: 'a', status: 'modified' }] })
   },
 )
+
+test('a touched file in Git LFS is unchanged', async () => {
+  const oid = createHash('sha256').update('text').digest('hex')
+  const pointer = `version https://git-lfs.github.com/spec/v1\noid sha256:${oid}\nsize 4\n`
+  const repo = tempRepo({ a: pointer })
+  repo.commit({ '.gitattributes': 'a filter=lfs' })
+  repo.write({ a: 'text' })
+  expect(await git.gitStatus(repo.root)).toMatchObject({ files: [], unstaged: [] })
+  repo.write({ a: 'next' })
+  expect(await git.gitStatus(repo.root)).toMatchObject({ files: [{ path: 'a', status: 'modified' }] })
+})
 
 test('refreshing timestamps keeps what another git stages meanwhile', async () => {
   const repo = tempRepo({ touched: 'a', edited: 'a' })

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
@@ -176,22 +177,29 @@ function compareWithHead(repo: Repository, rows: StatusRow[]) {
     differences.set(next.value.oldFile().path(), next.value.status() === 'Deleted' ? 'absent' : 'changed')
   for (const row of uncertain) {
     row.workTree = differences.get(row.path) ?? 'as-head'
-    if (row.workTree === 'changed' && isHeadInOtherEncoding(repo, head, row.path)) row.workTree = 'as-head'
+    if (row.workTree === 'changed' && isConvertedHead(repo, head, row.path)) row.workTree = 'as-head'
   }
 }
 
-/** libgit2 doesn't convert the encoding, so it reports such a file as changed whenever its timestamp is new. */
-function isHeadInOtherEncoding(repo: Repository, head: Tree | undefined, path: string): boolean {
+/**
+ * Whether the file is as in HEAD, where it has another encoding or is a pointer of Git LFS. libgit2 converts neither, so
+ * it reports such a file as changed whenever its timestamp is new.
+ */
+function isConvertedHead(repo: Repository, head: Tree | undefined, path: string): boolean {
   const encoding = workTreeEncoding(repo, path)
-  if (!encoding) return false
+  if (!encoding && repo.getAttr(path, 'filter') !== 'lfs') return false
   const blob = head?.getPath(path)?.toObject(repo)
   if (blob?.type() !== 'Blob') return false
+  const stored = new TextDecoder().decode(blob.peelToBlob().content())
+  // Files in Git LFS can be too large to read each time.
+  if (!encoding && !stored.includes(`\nsize ${statInWorkTree(repo, path)?.size}\n`)) return false
   try {
     const bytes = readFileSync(workTreePath(repo, path))
+    if (!encoding)
+      return stored.includes(`\noid sha256:${createHash('sha256').update(bytes).digest('hex')}\n`)
     const isBigEndian = /^utf-?16$/i.test(encoding) && bytes[0] === 0xfe && bytes[1] === 0xff
     const label = isBigEndian ? 'utf-16be' : encoding.replace(/-BOM$/i, '')
     const text = new TextDecoder(label, { fatal: true }).decode(bytes)
-    const stored = new TextDecoder().decode(blob.peelToBlob().content())
     return text.replaceAll('\r\n', '\n') === stored.replaceAll('\r\n', '\n')
   } catch {
     // The encoding is unknown, or the file isn't in it.
