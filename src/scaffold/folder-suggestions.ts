@@ -108,11 +108,18 @@ export function suggestFolders(
         fill(packageField.control, found.packageFolder)
         fill(modelField.control, found.modelFolder)
       }
+      let filled: { model: string; replaced: string } | undefined
       // A click on a button that is disabled until both are there doesn't end the edit.
       packageField.control.addEventListener('input', () => {
+        const { control } = modelField
+        if (control.disabled) return
+        // What was typed before may have been the start of this package's name.
+        if (filled && sameName(control.value.trim(), filled.model)) fill(control, filled.replaced)
+        filled = undefined
         const [only, ...others] = inPackage()
-        if (only && others.length === 0 && !modelField.control.disabled)
-          fill(modelField.control, only.modelFolder)
+        if (!only || others.length > 0) return
+        filled = { model: only.modelFolder, replaced: control.value }
+        fill(control, only.modelFolder)
       })
       onEditEnd(packageField.control, fillIn)
       if (document.activeElement !== packageField.control) fillIn()

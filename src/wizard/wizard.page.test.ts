@@ -392,13 +392,21 @@ test('choosing a package fills in its only model', async () => {
 })
 
 test('typing a package fills in its only model, so that Next can be clicked', async () => {
-  const models = ['Fleet', 'Zoo'].map((name) => ({ name, packageFolder: name }) as ModelRecord)
+  const models = ['Zoo/Zoo', 'ZooTests/Apes', 'ZooTests/Bears'].map((path) => {
+    const [packageFolder, name] = path.split('/')
+    return { name, packageFolder } as ModelRecord
+  })
   await answer('models.list', { ok: true, models })
   await open('enum', {})
   await perform('module=', 'name=Color')
   await page.focus('#wizard-f-model')
   await page.waitForSelector('.wizard-next:disabled')
   await page.keyboard.type('Zoo')
+  await page.waitForSelector('.wizard-next:enabled')
+  // The model of a package whose name is only the start of the typed one doesn't stay.
+  await page.keyboard.type('Tests')
+  await page.waitForSelector('.wizard-next:disabled')
+  for (const _ of 'Tests') await page.keyboard.press('Backspace')
   await page.waitForSelector('.wizard-next:enabled')
   await page.click('.wizard-next')
   await page.waitForSelector('#wizard-f-useEnumValue')
