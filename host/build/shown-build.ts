@@ -9,8 +9,7 @@ import type { CompileSummary } from '../status/channels'
 import type { BuildState } from './channels'
 import { createLatestFindings } from './latest-findings'
 
-interface Dependencies
-  extends Pick<HostContext, 'router' | 'openContext' | 'status' | 'rootSwitch' | 'runTextTask'> {
+interface Dependencies extends Pick<HostContext, 'router' | 'openContext' | 'status' | 'runTextTask'> {
   getAotRoot(): string
   getState(): BuildState
 }
@@ -26,7 +25,6 @@ export function createShownBuild({
   router,
   openContext,
   status,
-  rootSwitch,
   runTextTask,
   getAotRoot,
   getState,
@@ -47,8 +45,9 @@ export function createShownBuild({
     showFindingsIn(await latestFindings.refresh(openRoot(), paths))
   })
 
-  rootSwitch.addStep(() => {
-    if (!builtFolder) return
+  // The services take a while to follow, and the pages must not show the former folder's findings until then.
+  openContext.onReplaced((now, before) => {
+    if (!builtFolder || now.metadata.root === before.metadata.root) return
     hideResultOfOtherFolder()
     broadcastState(withFindings(getState()))
     // The files in the folder weren't followed while another one was open.

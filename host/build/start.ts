@@ -116,7 +116,6 @@ export function startBuildService(
     router,
     openContext,
     status,
-    rootSwitch,
     runTextTask,
     getAotRoot,
     getState: () => service.getState(),
