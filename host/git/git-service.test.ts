@@ -792,7 +792,7 @@ test('in a merge, deletions are not undone unasked, and its results stay staged'
   )
 })
 
-test('staging a submodule resolves its conflict', async () => {
+test('a submodule in conflict is listed once, and staging it resolves the conflict', async () => {
   const repo = tempRepo({ a: 'a' })
   repo.git('clone', '-q', '.', 'ISV')
   repo.commit({}, 'base')
@@ -805,6 +805,7 @@ test('staging a submodule resolves its conflict', async () => {
     if (branch === 'side') repo.git('checkout', '-q', 'HEAD^')
   }
   expect(() => repo.git('merge', 'side')).toThrow()
+  expect(await git.gitStatus(repo.root)).toMatchObject({ conflicts: [{ path: 'ISV' }], unstaged: [] })
   expect(await git.gitStage(['ISV'], repo.root)).toEqual(OK)
   expect(repo.git('ls-files', '-s', 'ISV')).toBe(`160000 ${nested.git('rev-parse', 'HEAD').trim()} 0\tISV\n`)
 })

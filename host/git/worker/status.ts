@@ -59,8 +59,11 @@ export function readRowsOf(repo: Repository, paths: string[]): StatusRow[] {
 function toRows(repo: Repository, entries: [string, Status][]): StatusRow[] {
   const rows: StatusRow[] = []
   const index = repo.index()
+  // libgit2 also lists the folder of a submodule as untracked while the submodule has a conflict.
+  const conflicts = new Set(entries.flatMap(([path, flags]) => (flags.conflicted ? `${path}/` : [])))
   for (const [path, flags] of entries) {
     if (flags.ignored && !flags.indexDeleted) continue
+    if (conflicts.has(path)) continue
     const row = toRow(repo, path, flags)
     if (flags.wtDeleted && isSkipped(index, row.path)) {
       if (row.index === 'as-head') continue
