@@ -51,7 +51,7 @@ export function startXppTestsService(
     }
   })
 
-  /** The index cuts its list off by name. The tests of the model that is being worked on must not be missing. */
+  /** The index limits its list. The tests of the model that is being worked on must not be missing. */
   async function listActiveTests(listed: DiscoveredTestClass[]) {
     const { activeModel: model } = await getActiveModelAnchor()
     if (!model) return []

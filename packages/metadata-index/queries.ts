@@ -1,4 +1,5 @@
 import { sameName } from '@tarn-forge/common/model-rules'
+import { inOwnModels } from './models'
 import type {
   DiscoveredTestClass,
   DiscoveredTestMethod,
@@ -205,23 +206,25 @@ export function findEventHandlers({ db }: IndexHandle, query: EventHandlerQuery)
 
 /**
  * Returns test classes with their own and their inherited test methods, except abstract ones, which can't be run.
- * `truncated` is true if there are more classes than the limit.
+ * Those in the developer's own models come first. `truncated` is true if there are more classes than the limit.
  */
 export function discoverTests(
-  { db }: IndexHandle,
+  index: IndexHandle,
   { model, limit = MAX_TEST_CLASSES }: { model?: string; limit?: number } = {},
 ): { classes: DiscoveredTestClass[]; truncated: boolean } {
+  const { db } = index
+  const own = inOwnModels(index)
   const classes = db
-    .prepare<[], TestClassRow>(
+    .prepare<(string | number)[], TestClassRow>(
       `WITH RECURSIVE tests (id, name) AS (
          SELECT id, name FROM elements WHERE base_class = 'SysTestCase'
          UNION SELECT e.id, e.name FROM tests JOIN elements e ON e.base_class = tests.name
        )
        SELECT e.id, e.model, e.name, e.file_path AS filePath, e.base_class AS baseClass, declaration
        -- CROSS JOIN fixes the join order. Otherwise SQLite scans all elements by model to avoid sorting.
-       FROM tests CROSS JOIN elements e USING (id) ORDER BY e.model, e.name`,
+       FROM tests CROSS JOIN elements e USING (id) ORDER BY ${own.sql} DESC, e.model, e.name`,
     )
-    .all()
+    .all(...own.values)
   const methodsOf = db.prepare<[number], { name: string; line: number | null; is_test: number }>(
     'SELECT name, line, is_test FROM methods WHERE element_id = ? ORDER BY ordinal',
   )

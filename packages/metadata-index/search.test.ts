@@ -393,6 +393,20 @@ test('delegates, event handlers and tests are found', async () => {
   })
 })
 
+test("a limited list of tests begins with those in the user's own models", async () => {
+  const testXml = (name: string) =>
+    `<AxClass><Name>${name}</Name><SourceCode><Declaration><![CDATA[class ${name} extends SysTestCase {}]]></Declaration>
+    <Methods>${method('testRun', 'void testRun() {}')}</Methods></SourceCode></AxClass>`
+  const { index } = await openSamples({
+    'Suite/Descriptor/Suite.xml': '<AxModelInfo><Publisher>Microsoft Corporation</Publisher></AxModelInfo>',
+    'Zoo/Descriptor/Zoo.xml': '<AxModelInfo><Publisher>Contoso</Publisher></AxModelInfo>',
+    'Suite/Suite/AxClass/CarTest.xml': testXml('CarTest'),
+    'Zoo/Zoo/AxClass/VanTest.xml': testXml('VanTest'),
+  })
+  const { classes, truncated } = discoverTests(index, { limit: 1 })
+  expect([classes.map(({ name }) => name), truncated]).toEqual([['VanTest'], true])
+})
+
 test('a name is suggested once for each type that has it', async () => {
   const types = ['AxTable', 'AxMenuItemDisplay']
   const names = suggestNames((await openSamples()).index, { types, search: 'custtable', byType: true })
