@@ -251,6 +251,14 @@ test('Enter on a step button goes on stepping and never reaches the source', asy
   }
   const steps = (await host.called('debug.request')).filter(([command]) => command === 'next')
   expect(steps).toHaveLength(stepsBefore + 3)
+
+  // After a click into the panel, a step with its shortcut leads to the source, not to the last button.
+  await page.click('.debug-call-stack h3')
+  await page.keyboard.press('F10')
+  await showPhase('running')
+  await stop()
+  await page.waitForSelector('.monaco-editor .native-edit-context:focus')
+  await page.focus('.debug-panel button[title^="Step Over"]')
   await showPhase('terminated')
   await pause(page)
   await page.keyboard.press('Enter')

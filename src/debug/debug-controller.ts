@@ -295,5 +295,7 @@ async function firstWithSource(frames: CallFrame[]) {
 
 /** False while keys are meant for a dialog, a field, or a button or row that was reached by keyboard. */
 function isFocusFree(): boolean {
-  return !isDialogOpen() && !document.activeElement?.matches(':focus-visible, input, select')
+  // A click beside the controls of a panel tab focuses the tab, whose focus is "visible" after the next key.
+  const inUse = ':focus-visible:not([role="tabpanel"]), input, select'
+  return !isDialogOpen() && !document.activeElement?.matches(inUse)
 }

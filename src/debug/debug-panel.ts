@@ -88,7 +88,7 @@ export function createDebugPanel(
 
   const element = h(
     'div',
-    { className: 'debug-panel', tabIndex: -1 },
+    { className: 'debug-panel' },
     toolbar,
     h('div', { className: 'debug-panel-areas' }, callStack, output.element),
   )
@@ -118,8 +118,14 @@ export function createDebugPanel(
     for (const [candidate, phases] of enabledPhases) candidate.disabled = !phases.includes(phase)
     if (focused?.disabled) {
       pressedButton = focused
+      element.tabIndex = -1
       element.focus()
-    } else if (document.activeElement === element) pressedButton?.focus()
+    } else if (pressedButton?.disabled === false) {
+      if (document.activeElement === element) pressedButton.focus()
+      pressedButton = undefined
+      // Otherwise a click would focus the panel, and the next stop would leave the focus there.
+      element.removeAttribute('tabindex')
+    }
   }
 
   function button(label: string, title: string, onclick: () => void, phases: DebugPhase[], svg: string) {
