@@ -351,8 +351,8 @@ function isDirty({ designer }: HostedDesignerSession): boolean {
 }
 
 function undecidedMessage(relPath: string, count: number): string {
-  const edits = count === 1 ? 'an edit' : `${count} edits`
-  return `${relPath} has changed, and ${edits} could not be repeated — apply or discard what the designer lists, then save`
+  const edits = count === 1 ? 'an edit waits' : `${count} edits wait`
+  return `${relPath} has changed, and ${edits} for your decision — apply or discard what the designer lists, then save`
 }
 
 function typedMessage(relPath: string): string {

@@ -69,7 +69,7 @@ interface Obstacle {
 }
 
 const UNDO_LOST: Obstacle = {
-  reason: 'undoing this earlier edit is no longer possible',
+  reason: 'the file has changed there',
   canApply: false,
 }
 
@@ -333,7 +333,8 @@ export function createRecordingDesigner(engine: EngineDesigner): ElementDesigner
     // Only the last value counts, and only the first edit knows what the file had.
     const combined = earlier ? { ...earlier.edit, intent: edit.intent, isUndone: edit.isUndone } : edit
     unrepeated = unrepeated.filter((one) => one !== earlier)
-    const message = `${describe(combined)} was not repeated: ${reason}.`
+    // It can be an edit that is made for the first time.
+    const message = `${describe(combined)} was not ${edit.isUndone ? 'undone' : 'applied'}: ${reason}.`
     unrepeated.push({ number: combined.number, message, canApply, edit: combined })
   }
 }

@@ -371,16 +371,16 @@ test('edits that do not fit the changed file wait until the user decides or the 
   await edit(set('f0', 'HelpText', 'help'))
 
   expect(await messages(withLabel('theirs'))).toEqual([
-    'Setting "Label" of "Id" to "mine" was not repeated: the file now has "theirs".',
+    'Setting "Label" of "Id" to "mine" was not applied: the file now has "theirs".',
   ])
   expect(await messages((xml) => xml.replace(/<AxTableField.*?<.AxTableField>/s, ''))).toEqual([
-    'Setting "Label" of "Id" to "mine" was not repeated: the file no longer has it.',
-    'Setting "Help text" of "Id" to "help" was not repeated: the file no longer has it.',
+    'Setting "Label" of "Id" to "mine" was not applied: the file no longer has it.',
+    'Setting "Help text" of "Id" to "help" was not applied: the file no longer has it.',
   ])
   expect(await messages(withLabel('mine'))).toBeUndefined()
   await edit(set('f0', 'Label', 'other'))
   await messages(withLabel('theirs'))
-  const refused = { ok: false, reason: expect.stringContaining('an edit could not be repeated') }
+  const refused = { ok: false, reason: expect.stringContaining('an edit waits for your decision') }
   expect(await call('save')).toMatchObject(refused)
   const applied = (await edit({ kind: 'decide', edit: 4, apply: true })) as OpenedDesigner
   expect(applied.state?.unrepeated).toBeUndefined()
@@ -400,7 +400,7 @@ test('a value that was typed while the file got another one waits for a decision
   expect(await type('mine', 'theirs')).toEqual([true, undefined])
   expect(await type('typed', 'theirs')).toEqual([
     true,
-    ['Setting "Label" of "Id" to "typed" was not repeated: the file now has "mine".'],
+    ['Setting "Label" of "Id" to "typed" was not applied: the file now has "mine".'],
   ])
   await edit({ kind: 'decide', edit: 4, apply: true })
   expect(await type('again', 'typed')).toEqual([true, undefined])
@@ -413,7 +413,7 @@ test('a change of the form itself waits for a decision if the file has another o
   writeFileSync(path, FORM.replace('>C<', '>theirs<'))
   const { reloaded } = (await call('refresh')) as { reloaded: OpenedDesigner }
   expect(reloaded.formState?.unrepeated?.map(({ message }) => message)).toEqual([
-    'Setting "Caption" of "FormDesign" to "mine" was not repeated: the file now has "theirs".',
+    'Setting "Caption" of "FormDesign" to "mine" was not applied: the file now has "theirs".',
   ])
   await edit({ kind: 'decide', edit: 1, apply: true })
   await call('save')
@@ -452,7 +452,9 @@ test('a saved edit that was undone is not made again when the file changes', asy
   const saved = text()
   await call('undo')
   writeFileSync(path, saved.replace('>undone<', '>theirs<'))
-  expect(await call('refresh')).toMatchObject({ reloaded: { state: { unrepeated: [{ canApply: false }] } } })
+  const message = 'Setting "Label" of "Id" to "undone" was not undone: the file has changed there.'
+  const unrepeated = [{ message, canApply: false }]
+  expect(await call('refresh')).toMatchObject({ reloaded: { state: { unrepeated } } })
   writeFileSync(path, TABLE)
   expect(await call('refresh')).toMatchObject({ reloaded: { state: { dirty: false } } })
 })

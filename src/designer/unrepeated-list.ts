@@ -10,7 +10,7 @@ export function createUnrepeatedList(session: DesignerPanelSession) {
   const element = h('div', {
     className: 'designer-messages designer-unrepeated',
     role: 'group',
-    ariaLabel: 'Edits that could not be repeated',
+    ariaLabel: 'Edits that wait for your decision',
   })
   let shownJson = ''
 
