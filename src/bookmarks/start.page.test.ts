@@ -110,11 +110,18 @@ test('bookmarks follow their lines when another program changes the file', async
   await toggleAt(2, '1')
   await toggleAt(3, '2')
   await fakeHost(page).answer('files.read', 'new\none\ntwo\nmore\nthree')
-  await page.evaluate(() => {
+  const isToldToOthers = page.evaluate(() => {
     document.hasFocus = () => false // That program has it.
-    return workbench.documents.refresh()
+    const otherWindow = new BroadcastChannel('tarn-forge.written-files')
+    workbench.documents.refresh()
+    return new Promise<boolean>((resolve) => {
+      otherWindow.onmessage = () => resolve(true)
+      setTimeout(() => resolve(false), 5000)
+    })
   })
   await expect.poll(rows).toEqual(['1 Ln 3 two', '2 Ln 5 three'])
+  // They must have the new text, too, before they draw the moved bookmarks.
+  expect(await isToldToOthers).toBe(true)
   await open('new\none\ntwo\nmore\nthree')
   expect(await rows()).toEqual(['1 Ln 3 two', '2 Ln 5 three'])
   await page.click('[title="Clear bookmarks in a.xpp"]')

@@ -6,6 +6,7 @@ import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { isWholeElement } from '@tarn-forge/xml-metadata/is-whole-element'
 import { bridge } from '../bridge'
+import { wasFocusedLast } from '../dom/last-focused-window'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath } from '../editor/file-uri'
@@ -385,7 +386,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
     if (wasDirty || model.getVersionId() !== version) return readFile(model, isSaving)
     loadText(model, text)
     // The other windows must have the new text before they draw the markers that this one has moved.
-    if (document.hasFocus()) windows.postMessage(uri)
+    if (wasFocusedLast()) windows.postMessage(uri)
   }
 
   /** Adds the changes of the file to the unsaved text, which can then be saved, unless these changes touch. */
