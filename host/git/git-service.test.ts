@@ -134,7 +134,7 @@ test('a touched file in Git LFS is unchanged', async () => {
   const pointer = `version https://git-lfs.github.com/spec/v1\noid sha256:${oid}\nsize 4\n`
   const repo = tempRepo({ a: pointer })
   repo.commit({ '.gitattributes': 'a filter=lfs' })
-  repo.write({ a: 'text' })
+  repo.write({ a: 'text', [`.git/lfs/objects/${oid}`]: 'text' })
   expect(await git.gitStatus(repo.root)).toMatchObject({ files: [], unstaged: [] })
   repo.write({ a: 'next' })
   expect(await git.gitStatus(repo.root)).toMatchObject({ files: [{ path: 'a', status: 'modified' }] })

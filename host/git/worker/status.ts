@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository, Status, Tree } from 'es-git'
 import { refreshIndex } from './index-refresh'
 import { ownRepository } from './interrupted-change'
 import {
+  commonDir,
   headCommit,
   isIntentToAdd,
   statInWorkTree,
@@ -178,9 +180,11 @@ function compareWithHead(repo: Repository, rows: StatusRow[]) {
   const differences = new Map<string | null, StatusRow['workTree']>()
   for (let next = deltas.next(); !next.done; next = deltas.next())
     differences.set(next.value.oldFile().path(), next.value.status() === 'Deleted' ? 'absent' : 'changed')
+  // Looking up an attribute of thousands of files takes long, and few repositories use Git LFS.
+  const usesLfs = existsSync(join(commonDir(repo), 'lfs'))
   for (const row of uncertain) {
     row.workTree = differences.get(row.path) ?? 'as-head'
-    if (row.workTree === 'changed' && isConvertedHead(repo, head, row.path)) row.workTree = 'as-head'
+    if (row.workTree === 'changed' && isConvertedHead(repo, head, row.path, usesLfs)) row.workTree = 'as-head'
   }
 }
 
@@ -188,9 +192,9 @@ function compareWithHead(repo: Repository, rows: StatusRow[]) {
  * Whether the file is as in HEAD, where it has another encoding or is a pointer of Git LFS. libgit2 converts neither, so
  * it reports such a file as changed whenever its timestamp is new.
  */
-function isConvertedHead(repo: Repository, head: Tree | undefined, path: string): boolean {
+function isConvertedHead(repo: Repository, head: Tree | undefined, path: string, usesLfs: boolean): boolean {
   const encoding = workTreeEncoding(repo, path)
-  if (!encoding && repo.getAttr(path, 'filter') !== 'lfs') return false
+  if (!encoding && !(usesLfs && repo.getAttr(path, 'filter') === 'lfs')) return false
   const blob = head?.getPath(path)?.toObject(repo)
   if (blob?.type() !== 'Blob') return false
   const stored = new TextDecoder().decode(blob.peelToBlob().content())
