@@ -21,7 +21,7 @@ import { launchDebuggee } from './launch-debuggee'
 interface Dependencies extends Pick<HostContext, 'log' | 'operations'> {
   logLine(line: string): void
   /** Called when a program starts. Returns a function that reads its stored breakpoints. */
-  followBreakpoints(): () => BreakpointsSnapshot['files']
+  followBreakpoints(): Promise<() => BreakpointsSnapshot['files']>
   onState(state: DebugStateSnapshot): void
   onEvent(event: DebugAdapterEvent): void
 }
@@ -173,7 +173,7 @@ export function createDebugSessionService({
     const request = async (command: string, args = {}) =>
       session === started ? forward(started, command, args) : refuse('debug session ended')
     const sendBreakpoints = createBreakpointSender({
-      storedFiles: followBreakpoints(),
+      storedFiles: await followBreakpoints(),
       request: (args) => request('setBreakpoints', args),
       onFailure: (error) => session === started && reportError(error),
     })

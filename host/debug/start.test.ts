@@ -1,3 +1,4 @@
+import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { onTeardown } from '@tarn-forge/testing/on-teardown'
@@ -184,5 +185,27 @@ test("a program doesn't stop at the breakpoints of another environment", async (
   await launch('--program', fileOf('a'))
   await expectState({ phase: 'terminated' })
   await launch('--program', fileOf('b'))
+  await expectState({ phase: 'paused' })
+})
+
+test('breakpoints in a repository that both environments link are sent', async () => {
+  const repository = tempFolder({ 'Isv/Car.xml': 'one\ntwo' })
+  const [a, b] = [tempFolder(), tempFolder()]
+  for (const root of [a, b]) symlinkSync(join(repository, 'Isv'), join(root, 'Isv'), 'junction')
+  const { host, launch, expectState } = setUp({
+    environmentProfiles: [a, b].map((metadataRoot) => ({
+      kind: 'local-onebox',
+      name: metadataRoot,
+      metadataRoot,
+    })),
+    activeEnvironmentProfile: b,
+  })
+  host.openContext.replace({
+    metadata: { root: b, configId: null, source: 'profile', unavailableReason: null },
+  })
+  // The tab was opened in the other environment.
+  const file = join(a, 'Isv/Car.xml')
+  await host.request('breakpoints:replaceAll', { files: { [pathToFileURL(file).href]: [{ line: 2 }] } })
+  await launch('--program', file)
   await expectState({ phase: 'paused' })
 })

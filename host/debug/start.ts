@@ -49,10 +49,10 @@ export function startDebugService(
     log,
     operations,
     logLine,
-    followBreakpoints() {
+    async followBreakpoints() {
       // Adapters may know elements only by name, and would stop in those of another customer's names. The program stays
       // that of the present environment, whatever the user opens meanwhile.
-      const isForeign = createForeignFileCheck(settings.load(), openContext.current())
+      const isForeign = await createForeignFileCheck(settings.load(), openContext.current())
       return () =>
         Object.fromEntries(
           Object.entries(breakpoints.snapshot().files).filter(

@@ -2,7 +2,7 @@ import { lstatSync, realpathSync } from 'node:fs'
 import { lstat, readdir, realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { listFolder } from '@tarn-forge/metadata-index/list-folder'
+import { type FolderEntry, listFolder } from '@tarn-forge/metadata-index/list-folder'
 
 /** The platform's tools, with thousands of files, and folders such as ".git". */
 const NO_PACKAGE = /^(bin|\..*)$/i
@@ -40,17 +40,27 @@ export async function relativeToMetadataRoot(root: string, path: string): Promis
 async function relativeThroughLink(root: string, path: string): Promise<string | null> {
   const target = await resolveLinks(path)
   const entries = await listFolder(root)
-  const links = ['', ...entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name)]
-  const inPackage = await findThroughLinks(root, links, target)
-  if (inPackage) return inPackage
+  const inPackage = await findThroughLinks(root, ['', ...linksIn(entries)], target)
+  return inPackage ?? findThroughLinks(root, await listModelLinks(root, entries), target)
+}
+
+/** Returns the relative paths of the packages and models that are linked into the metadata root. */
+export async function listLinks(root: string): Promise<string[]> {
+  const entries = await listFolder(root)
+  return [...linksIn(entries), ...(await listModelLinks(root, entries))]
+}
+
+const linksIn = (entries: FolderEntry[]) =>
+  entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name)
+
+async function listModelLinks(root: string, entries: FolderEntry[]): Promise<string[]> {
   const packages = entries.filter((entry) => !entry.isFile() && !NO_PACKAGE.test(entry.name))
-  const modelLinks = await Promise.all(packages.map(({ name }) => linksInPackage(root, name)))
-  return findThroughLinks(root, modelLinks.flat(), target)
+  return (await Promise.all(packages.map(({ name }) => linksInPackage(root, name)))).flat()
 }
 
 async function linksInPackage(root: string, name: string): Promise<string[]> {
   const entries = await listFolder(nodePath.join(root, name)).catch(() => [])
-  return entries.filter((entry) => entry.isSymbolicLink()).map((entry) => nodePath.join(name, entry.name))
+  return linksIn(entries).map((link) => nodePath.join(name, link))
 }
 
 async function findThroughLinks(root: string, links: string[], target: string): Promise<string | null> {

@@ -1,6 +1,8 @@
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
-import { isInside, isRealPathInside, isSameFolder, isSamePath } from '../disk/inside'
+import { isInside, isRealPathInside, isSameFolder, isSamePath, listLinks } from '../disk/inside'
 import { listSetting, type SettingsEnvelope } from '../settings/envelope'
 import { PACKAGES_FOLDER } from '../ude-metadata/layout'
 import type { MetadataRootResolution } from './metadata-root'
@@ -55,19 +57,40 @@ async function isNamedBy(metadataRoot: string, folder: string): Promise<boolean>
 }
 
 /**
- * Returns a function that checks whether a file is in the metadata folder of another environment only. It follows no
- * links, because that folder may be on a drive that is gone.
+ * Returns a function that checks whether a file is in the metadata folder of another environment only. Packages and
+ * models that both folders link from the same place belong to both.
  */
-export function createForeignFileCheck(
+export async function createForeignFileCheck(
   settings: SettingsEnvelope,
   { environment, metadata }: Pick<OpenContext, 'environment' | 'metadata'>,
-): (path: string) => boolean {
-  const others = listSetting(settings, environmentProfiles.entriesKey).map(
-    (profile) => optionalString(fieldsOf(profile).metadataRoot) ?? '',
+): Promise<(path: string) => boolean> {
+  const own = [metadata.root, environment.metadataRoot].filter((folder) => folder.trim() !== '')
+  const others = listSetting(settings, environmentProfiles.entriesKey)
+    .map((profile) => optionalString(fieldsOf(profile).metadataRoot) ?? '')
+    .filter((folder) => folder.trim() !== '' && !own.some((ownFolder) => isSamePath(ownFolder, folder)))
+  const links = others.length > 0 ? await listLinks(metadata.root).catch(() => []) : []
+  const shared = await Promise.all(
+    others.map((other) =>
+      Promise.race([
+        findSharedLinks(metadata.root, other, links),
+        delay(DRIVE_TIMEOUT_MS, [], { ref: false }),
+      ]),
+    ),
   )
-  const isInAny = (folders: string[], path: string) =>
-    folders.some((folder) => folder.trim() !== '' && isInside(folder, path))
-  return (path) => isInAny(others, path) && !isInAny([metadata.root, environment.metadataRoot], path)
+  const isInAny = (folders: string[], path: string) => folders.some((folder) => isInside(folder, path))
+  return (path) => isInAny(others, path) && !isInAny([...own, ...shared.flat()], path)
+}
+
+/** The other folder may be on a drive that is gone, which can take a minute to be reported. */
+const DRIVE_TIMEOUT_MS = 1000
+
+async function findSharedLinks(root: string, other: string, links: string[]): Promise<string[]> {
+  // On such a drive, asking for all links at once would block every other file operation.
+  if (!(await stat(other).catch(() => null))) return []
+  const isShared = await Promise.all(
+    links.map((link) => isSameFolder(join(root, link), join(other, link)).catch(() => false)),
+  )
+  return links.filter((_, index) => isShared[index]).map((link) => join(other, link))
 }
 
 /** Returns why nothing of the open metadata folder may be sent to the open environment, or undefined if it may. */
