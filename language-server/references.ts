@@ -33,7 +33,7 @@ import {
 } from '@tarn-forge/metadata-index/data-bindings'
 import { createPositionFinder, readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Steps } from '@tarn-forge/metadata-index/steps'
-import { canNameElement, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
+import { canNameElement, RECORD_TYPES, typesInList } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, findDeclaration } from './code-position'
 import { createDeclaringType, type DeclaringType, type Relation } from './declaring-type'
@@ -352,6 +352,11 @@ function canMeanElement(types: string[], use: WordUse, text: string): boolean {
       ? text.lastIndexOf('<Name>', use.offset) === text.indexOf('<Name>')
       : use.place === 'code' && isDeclaredName(use.token)
   if (isOwnName) return types.includes(/<(Ax\w+)/.exec(text)?.[1]?.replace(/Extension$/, '') ?? '')
+  if (use.place === 'markup' && use.tag === 'Name') {
+    // Duties, roles and policies list elements by name.
+    const entry = /<(\w+)[^<>]*>\s*<Name>$/.exec(text.slice(Math.max(0, use.offset - 200), use.offset))?.[1]
+    return typesInList(entry ?? '').some((type) => types.includes(type))
+  }
   if (use.place === 'markup') return types.some((type) => canNameElement(use.tag, type))
   if (use.place !== 'code') return true
   if (use.token.is('macro_name')) return types.includes('AxMacroDictionary')

@@ -753,6 +753,24 @@ test('references to a table, and to a form or data source of that name, are kept
   ])
 })
 
+test('references to a privilege include an open duty that lists it', async () => {
+  const privilege = '<AxSecurityPrivilege>\n<Name>CarView</Name>\n</AxSecurityPrivilege>'
+  const duty =
+    '<AxSecurityDuty>\n<Name>Cars</Name>\n<Privileges>\n<AxSecurityPrivilegeReference>\n<Name>CarView</Name>\n</AxSecurityPrivilegeReference>\n</Privileges>\n</AxSecurityDuty>'
+  const root = tempFolder({
+    'Fleet/Fleet/AxSecurityPrivilege/CarView.xml': privilege,
+    'Fleet/Fleet/AxSecurityDuty/Cars.xml': duty,
+  })
+  const { open, request, formatLocations } = await startInProcess(root)
+  const folder = `${pathToFileURL(root).pathname.slice(1)}/Fleet/Fleet`
+  await open(duty, `${folder}/AxSecurityDuty/Cars.xml`)
+  await open(privilege.replace('Car', 'Ca|r'), `${folder}/AxSecurityPrivilege/CarView.xml`)
+  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+    'AxSecurityDuty/Cars.xml <Name>[CarView]</Name>',
+    'AxSecurityPrivilege/CarView.xml <Name>[CarView]</Name>',
+  ])
+})
+
 test('a form and its data sources can have methods of the same name', async () => {
   const methodXml = (name: string, code: string) =>
     `<Method><Name>${name}</Name><Source><![CDATA[\n${code}\n]]></Source></Method>`
