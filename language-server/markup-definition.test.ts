@@ -134,6 +134,14 @@ test('a name in markup leads to what its property names', async () => {
     ],
     [
       'AxForm',
+      carSource +
+        control(
+          '<DataSource>Other</DataSource><FilterDataSource>Cars</FilterDataSource><FilterField>Ra|te</FilterField>',
+        ),
+      ['AxTable/Car:6 Rate'],
+    ],
+    [
+      'AxForm',
       carSource + control('<GroupBy>Ra|te</GroupBy><DataSource>Cars</DataSource>'),
       ['AxTable/Car:6 Rate'],
     ],

@@ -1,6 +1,10 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
-import { METHOD_PROPERTIES, tableOfDataSource } from '@tarn-forge/metadata-index/data-bindings'
+import {
+  dataSourceBeside,
+  METHOD_PROPERTIES,
+  tableOfDataSource,
+} from '@tarn-forge/metadata-index/data-bindings'
 import { type Element, type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { namedElementTypes, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
@@ -136,7 +140,8 @@ function* partsNamed(place: Place, { kind, name }: PartReference): Generator<Mem
 }
 
 /** Returns the tables that can have the part that a property names, the likeliest first. */
-function tablesAt({ workspace, text, elementName, property: { name, path } }: Place): string[] {
+function tablesAt({ workspace, text, elementName, property }: Place): string[] {
+  const { name, path } = property
   const [owner] = path
   const nearest = (property: string) =>
     path.map((element) => element.valueOf(property)).find((value) => value !== '')
@@ -144,7 +149,7 @@ function tablesAt({ workspace, text, elementName, property: { name, path } }: Pl
     const readFile = (file: string) => readIndexedFile(workspace, file)
     return (dataSource && tableOfDataSource(workspace.index, text, readFile, dataSource)) || []
   }
-  const dataSource = dataSourceOf(path)
+  const dataSource = dataSourceOf(property)
   if (dataSource) return [tablesOf(dataSource)].flat()
   const joined = owner!.valueOf('JoinDataSource')
   if (joined) {
@@ -162,9 +167,10 @@ function tablesAt({ workspace, text, elementName, property: { name, path } }: Pl
 }
 
 /** Returns the data source to which a control or field is bound, or whose methods are around the property. */
-function dataSourceOf(path: MarkupProperty['path']): string {
+function dataSourceOf({ name, path }: MarkupProperty): string {
   return (
-    path[0]!.valueOf('DataSource') || (path.find(({ tag }) => tag === 'DataSource')?.valueOf('Name') ?? '')
+    dataSourceBeside(name, path[0]!.valueOf) ||
+    (path.find(({ tag }) => tag === 'DataSource')?.valueOf('Name') ?? '')
   )
 }
 
@@ -175,7 +181,7 @@ function* boundMethods(place: Place): Generator<Pick<Member, 'locate'>, void, vo
   const [name = '', owner] = property.value.split(/::|\./).reverse()
   if (!owner) yield* methodsOfForm(place)
   const serviceClass = element.type === 'AxService' ? property.path.at(-1)!.valueOf('Class') : ''
-  const own = dataSourceOf(property.path) ? tablesAt(place) : [serviceClass || elementName]
+  const own = dataSourceOf(property) ? tablesAt(place) : [serviceClass || elementName]
   const types = owner ? [owner] : own
   for (const type of types) yield* [...membersOf(workspace, [], type, name)].filter(isMethod)
 }
@@ -191,7 +197,7 @@ function* methodsOfForm({
 }: Place): Generator<Pick<Member, 'locate'>, void, void> {
   if (!type.startsWith('AxForm')) return
   const name = property.value
-  const dataSource = dataSourceOf(property.path)
+  const dataSource = dataSourceOf(property)
   const forms = type === 'AxForm' ? [] : findElements(workspace.index, elementName)
   const texts = forms.flatMap((form) => {
     const text = form.type === 'AxForm' ? readIndexedFile(workspace, form.file_path) : null

@@ -1,3 +1,4 @@
+import { FIELD_PROPERTIES } from '@tarn-forge/metadata-index/data-bindings'
 import CHILDREN from '@tarn-forge/xml-metadata/child-order.json'
 import { namePlaceOf } from '@tarn-forge/xml-metadata/designer/name-places'
 import { expect, test } from 'vitest'
@@ -24,4 +25,16 @@ test('a rename in a designer follows every property that names a part of the sam
     'AxFormExtensionControl.PreviousSibling',
     'AxTableMappingConnection.MapField',
   ])
+})
+
+test('the references of a field include every property of forms that leads to it', () => {
+  const missing = Object.entries(CHILDREN).flatMap(([kind, children]) => {
+    const tag = kind.replace(/:.*/, '')
+    const path = [{ tag, valueOf: () => '' }]
+    const isField = (name: string) => namedPart({ name, value: 'Part', start: 0, path })?.kind === 'field'
+    return tag.startsWith('AxForm')
+      ? children.split(' ').filter((name) => isField(name) && !FIELD_PROPERTIES.has(name))
+      : []
+  })
+  expect(missing).toEqual([])
 })

@@ -502,7 +502,9 @@ test('references match whole words in any letter case, and include the definitio
 describe('what shows a field or method', () => {
   const boundRate = [
     'AxClass/Pricing.xml return _vehicle.[Rate];',
+    'AxForm/Rates.xml </Fields><CounterField>[Rate]</CounterField></AxFormDataSource>',
     'AxForm/Rates.xml <AxFormControl><Name>Cars_control</Name><DataField>[Rate]</DataField><DataSource>Cars</DataSource></AxFormControl>',
+    'AxForm/Rates.xml <AxFormControl><Name>Others_control</Name><FilterDataSource>Cars</FilterDataSource><FilterField>[Rate]</FilterField><DataSource>Others</DataSource></AxFormControl>',
     'AxFormExtension/Rates.Fleet.xml <Controls><AxFormControl><Name>Cars_control</Name><DataField>[Rate]</DataField><DataSource>Cars</DataSource></AxFormControl></Controls>',
     'AxQuery/Cheap.xml <AxQuerySimpleDataSourceRange><Name>Rate</Name><Field>[Rate]</Field></AxQuerySimpleDataSourceRange>',
     'AxTable/Vehicle.xml <AxTableField><Name>[Rate]</Name></AxTableField>',

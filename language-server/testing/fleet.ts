@@ -99,12 +99,14 @@ export const FLEET_BINDINGS: Record<string, string> = {
 <DataSources>
 <AxFormDataSource><Name>Cars</Name><Table>Vehicle</Table><Fields>
 <AxFormDataSourceField><DataField>Rate</DataField></AxFormDataSourceField>
-</Fields></AxFormDataSource>
+</Fields><CounterField>Rate</CounterField></AxFormDataSource>
 <AxFormDataSource><Name>Others</Name><Table>Driver</Table></AxFormDataSource>
 </DataSources>
 <Design><Controls>
 ${control('<DataField>Rate</DataField>', 'Cars')}
 ${control('<DataField>Rate</DataField>', 'Others')}
+${control('<FilterDataSource>Cars</FilterDataSource><FilterField>Rate</FilterField>', 'Others')}
+${control('<FilterDataSource>Others</FilterDataSource><FilterField>Rate</FilterField>', 'Cars')}
 ${control('<DataMethod>rate</DataMethod>', 'Cars')}
 ${control('<DataMethod>park</DataMethod>', 'Cars')}
 ${control('<DataMethod>age</DataMethod>', 'Cars')}

@@ -20,7 +20,22 @@ export interface DataBinding {
 /** Returns the text of an element file below the root, or null if it can't be read. */
 type ReadFile = (filePath: string) => string | null
 
-const FIELD_PROPERTIES = new Set(['DataField', 'ReferenceField', 'Field', 'RelatedField', 'GroupBy'])
+/** The fields of controls that can have a data source of their own, with the property that names it. */
+const FIELD_SOURCES = new Map([
+  ['FilterField', 'FilterDataSource'],
+  ['PresenceDataField', 'PresenceDataSource'],
+])
+const SOURCE_PROPERTIES = new Set(['DataSource', 'JoinDataSource', ...FIELD_SOURCES.values()])
+export const FIELD_PROPERTIES: ReadonlySet<string> = new Set([
+  'DataField',
+  'ReferenceField',
+  'Field',
+  'RelatedField',
+  'GroupBy',
+  'CountryRegionContextField',
+  'CounterField',
+  ...FIELD_SOURCES.keys(),
+])
 /**
  * The properties by which controls, and fields of views and entities, show the value of a method, and by which the
  * operations of services call one.
@@ -34,6 +49,14 @@ const RELATED_TYPES = ['AxTable', 'AxTableExtension', 'AxEdt']
 const MAX_QUERY_STEPS = 4
 /** A full-text query visits each of its alternatives. */
 const MAX_ALTERNATIVES = 200
+
+/**
+ * Returns the data source to which a property's field or method belongs, or "" if the element doesn't name it. `read`
+ * returns the element's other properties.
+ */
+export function dataSourceBeside(property: string, read: (name: string) => string): string {
+  return read(FIELD_SOURCES.get(property) ?? 'DataSource') || read('DataSource')
+}
 
 /** Returns the relative paths of the files that can bind the field of one of the tables. */
 export function filesBindingField(index: IndexHandle, tables: string[], field: string): string[] {
@@ -133,7 +156,7 @@ function readBindings(
 ): DataBinding[] {
   const found: { name: string; at: number; property: string; container: OpenElement }[] = []
   let serviceClass = ''
-  const { sourceOf, tableOf, tables } = readSources(
+  const { sourcesOf, tableOf, tables } = readSources(
     index,
     text,
     readFile,
@@ -144,7 +167,9 @@ function readBindings(
     },
   )
   return found.flatMap(({ name, at, property, container }) => {
-    const dataSource = sourceOf.get(container) ?? null
+    const sources = sourcesOf.get(container) ?? {}
+    const dataSource =
+      dataSourceBeside(property, (source) => sources[source] ?? '') || (sources.JoinDataSource ?? null)
     const named = dataSource === null ? [] : [tables().get(dataSource.toLowerCase()) ?? []].flat()
     // Both a control and a field of a view name their data source. Elsewhere, such as in the list of fields of a
     // form's data source, or in an index, the same property binds nothing.
@@ -183,11 +208,12 @@ function readSources(
   onProperty: PropertyListener = () => {},
   steps = MAX_QUERY_STEPS,
 ) {
-  const sourceOf = new Map<OpenElement, string>()
+  const sourcesOf = new Map<OpenElement, Partial<Record<string, string>>>()
   const tableOf = new Map<OpenElement, string>()
   let query = ''
   const element = readElement(text, (property, value, container, at) => {
-    if (property === 'DataSource' || property === 'JoinDataSource') sourceOf.set(container, value)
+    if (SOURCE_PROPERTIES.has(property))
+      sourcesOf.set(container, { ...sourcesOf.get(container), [property]: value })
     else if (property === 'Table') tableOf.set(container, value)
     else if (property === 'Query' && !container.parent) query = value
     else onProperty(property, value, container, at)
@@ -223,7 +249,7 @@ function readSources(
     }
   }
 
-  return { sourceOf, tableOf, tables }
+  return { sourcesOf, tableOf, tables }
 }
 
 /** The name of an extension is that of the extended element, a dot, and a suffix. */
