@@ -149,13 +149,18 @@ export function createProjectTree(
         detail: detailOf(element),
         tooltip: filePath ?? unresolvedTooltip,
         className: classNames('projects-node projects-element', !filePath && 'projects-dimmed'),
-        open: filePath ? (takesFocus) => host.openSource(filePath, takesFocus) : undefined,
+        open: filePath ? (takesFocus) => openSource(filePath, takesFocus) : undefined,
         openMenu: (x, y) =>
           void elementMenuRows(host, context, project, element, goToRenamed)
             .then((rows) => showProjectsMenu(x, y, rows))
             .catch(reportUnexpected),
       }
     })
+  }
+
+  /** After a switch, the rows stay until the new project is known, and their paths would lead to namesakes. */
+  function openSource(filePath: string, takesFocus: boolean) {
+    if (context === bridge.currentContext()) host.openSource(filePath, takesFocus)
   }
 
   function detailOf({ axType, folder, filePath }: ProjectElementNode) {

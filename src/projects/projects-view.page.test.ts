@@ -271,6 +271,18 @@ test('an artifact that another window deletes disappears', async () => {
   await expect.poll(() => texts('.projects-ai-summary')).toEqual(['AI (0)'])
 })
 
+test('while another environment is being opened, a row of the former project opens no namesake', async () => {
+  await page.evaluate(() => {
+    const newContext = { ...window.tarnForge }
+    Object.assign(window.tarnForge, { currentContext: () => newContext })
+  })
+  await click('.projects-element', 'Setup')
+  expect(await page.evaluate(() => openedPaths)).toEqual([])
+  await change(projectsState(elements))
+  await click('.projects-element', 'Setup')
+  expect(await page.evaluate(() => openedPaths)).toHaveLength(1)
+})
+
 test('a double click on Build starts one build', async () => {
   await answer('projects.build', { ok: false, reason: 'a build is already running' })
   const [build] = await page.$$('.projects-tool-btn ::-p-text(Build)')
