@@ -1,3 +1,4 @@
+import { sameName } from './model-rules'
 import { findStrayText } from './stray-text'
 
 /** The root element's start tag is within this many characters of the start of the file. */
@@ -15,6 +16,18 @@ export function isAxClassXml(text: string): boolean {
 export function findCodeStart(xml: string): number | null {
   const brace = isAxClassXml(xml) ? xml.indexOf('{', xml.lastIndexOf('<![CDATA[')) : -1
   return brace === -1 ? null : brace + 1
+}
+
+/** Returns where the code of a method declares its name, or null if the element has no such method. */
+export function findMethodDeclaration(xml: string, name: string): number | null {
+  for (const { 0: head, 1: found, index } of xml.matchAll(/<Method(?:\s[^<>]*)?>\s*<Name>([^<]*)<\/Name>/g)) {
+    if (!sameName(found!, name)) continue
+    const start = index + head.length
+    const code = xml.slice(start, xml.indexOf('</Method>', start))
+    for (const word of code.matchAll(/\/\*.*?(?:\*\/|$)|\/\/[^\n]*|\w+(?=\s*\()/gs))
+      if (sameName(word[0], name)) return start + word.index
+  }
+  return null
 }
 
 /** "]]>" ends a section, so code that contains it is split into two. A section without an end has no code here. */

@@ -16,6 +16,10 @@ function createOpener(files: Record<string, string | Promise<string>>) {
   const editor = {
     setPosition: ({ lineNumber, column }: { lineNumber: number; column: number }) =>
       log.push(`${lineNumber}:${column}`),
+    getModel: () => ({
+      getValue: () => '<Method>\n<Name>run</Name>\n<Source>void run()</Source>\n</Method>',
+      getPositionAt: (offset: number) => ({ lineNumber: 1, column: offset + 1 }),
+    }),
     layout() {},
     revealPositionInCenter() {},
     focus() {},
@@ -71,6 +75,12 @@ test('the cursor moves only if the file was opened', async () => {
   await opener.openLocation('file:///C:/open.xml', 3, 4)
   expect(log).toEqual(['activate file:///c%3A/open.xml', '3:4'])
   expect(vi.mocked(showToast).mock.calls).toEqual([['could not open gone.xml', 'error']])
+})
+
+test('the cursor goes to the declaration of a method, or to the line if the editor does not have it', async () => {
+  const { opener, log } = createOpener({ 'AOT A.xml': '<a/>' })
+  for (const method of ['run', 'gone']) await opener.openAtLine('A.xml', 5, true, method)
+  expect(log.filter((entry) => /^\d/.test(entry))).toEqual(['1:40', '5:1'])
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { findCodeStart } from '@tarn-forge/common/ax-class-xml'
+import { findCodeStart, findMethodDeclaration } from '@tarn-forge/common/ax-class-xml'
 import { createLatest } from '@tarn-forge/common/latest'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import type { bridge } from '../bridge'
@@ -84,10 +84,13 @@ export function createFileOpener(
       })
     },
 
-    async openAtLine(relPath: string, line = 0, takesFocus = true): Promise<void> {
+    /** With a `method`, the cursor goes to its declaration, and to the line only if the document doesn't have it. */
+    async openAtLine(relPath: string, line = 0, takesFocus = true, method?: string): Promise<void> {
       await open(takesFocus, async () => {
         const isInFront = await openRead(readSource(relPath))
-        if (isInFront && line > 0) reveal(line, 1)
+        const declaration = isInFront && method !== undefined ? declarationOf(method) : null
+        if (declaration) reveal(declaration.lineNumber, declaration.column)
+        else if (isInFront && line > 0) reveal(line, 1)
         return isInFront
       })
     },
@@ -199,6 +202,13 @@ export function createFileOpener(
       path,
       uris.flatMap((uri) => fileUriToPath(uri) ?? []),
     )
+  }
+
+  /** Searches the active editor, whose text can be newer than the file. */
+  function declarationOf(method: string) {
+    const document = editorGroups.activeEditor().getModel()!
+    const offset = findMethodDeclaration(document.getValue(), method)
+    return offset === null ? null : document.getPositionAt(offset)
   }
 
   /** Moves the active editor's cursor and scrolls to it. */

@@ -31,7 +31,9 @@ export async function appendFailures(
     if (testClass) {
       const filePath = testMethod?.filePath ?? testClass.filePath
       const line = testMethod?.line ?? undefined
-      output.appendLink(name, () => reportOpenFailure(filePath, opener.openAtLine(filePath, line)))
+      output.appendLink(name, () =>
+        reportOpenFailure(filePath, opener.openAtLine(filePath, line, true, method)),
+      )
     } else output.append(name)
     output.append(reason ? ` failed:${indented(reason)}\n` : ' failed\n')
   }

@@ -47,8 +47,7 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   const status = createStatusLine()
   const treeView = createTestTreeView({
     run,
-    open: (filePath, line, takesFocus) =>
-      reportOpenFailure(filePath, opener.openAtLine(filePath, line, takesFocus)),
+    open: (filePath, ...place) => reportOpenFailure(filePath, opener.openAtLine(filePath, ...place)),
   })
   const outputSection = collapsibleSection('test-run-output', 'Run output', output.element)
   outputSection.open = false

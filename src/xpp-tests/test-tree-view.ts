@@ -13,7 +13,7 @@ import { shortMessage } from './describe-test-end'
 
 interface TestTreeActions {
   run(classes: TestClass[], method?: string): void
-  open(filePath: string, line?: number, takesFocus?: boolean): void
+  open(filePath: string, line?: number, takesFocus?: boolean, method?: string): void
 }
 
 /** A row with a glyph. `state` is the one that it currently shows. */
@@ -119,7 +119,7 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
     classPaths.set(className, [...(classPaths.get(className) ?? []), [model, filePath]])
     const children = testClass.methods.map(({ name: method, line, filePath: methodPath = filePath }) => {
       const key = methodKey({ className, method })
-      const openMethod = (takesFocus: boolean) => open(methodPath, line ?? undefined, takesFocus)
+      const openMethod = (takesFocus: boolean) => open(methodPath, line ?? undefined, takesFocus, method)
       const createRow = withGlyph(key, [model, filePath], {
         key: method,
         label: method,
