@@ -223,9 +223,14 @@ test('a session asks about unsaved text before it starts', async () => {
   await page.waitForSelector('.debug-frames ::-p-text(c.xpp:5)')
   await host.push('debug.onState', ended)
 
+  // An element of another environment that can't be saved doesn't matter.
+  await page.evaluate(() => {
+    const uri = 'file:///b/Fleet/Fleet/AxClass/Car.xml'
+    workbench.saving.addUnsavedWork(() => [{ name: 'Car', uri, version: 1, save: async () => {} }])
+  })
   await start(SAVE)
   await expect.poll(() => host.called('debug.start')).toHaveLength(2)
-  expect(await page.evaluate(() => workbench.saving.unsavedNames())).toEqual([])
+  expect(await page.evaluate(() => workbench.saving.unsavedNames())).toEqual(['Car'])
   expect(await host.called('debug.save')).toHaveLength(1)
 })
 

@@ -190,7 +190,7 @@ export function createDebugController(
     if (answer !== 'save') return answer === 'discard'
     await saving.saveFiles(true)
     // A failed save has told the user why.
-    if (saving.unsavedPaths().length > 0) return false
+    if ((await namesInProgram(saving.unsavedPaths())).length > 0) return false
     if ((await unsavedFiles()).length > 0) await bridge.debug.save()
     return true
   }
@@ -201,9 +201,12 @@ export function createDebugController(
       reportUnexpected(error)
       return []
     })
-    const paths = [...saving.unsavedPaths(), ...uris.flatMap((uri) => fileUriToPath(uri) ?? [])]
+    return namesInProgram([...saving.unsavedPaths(), ...uris.flatMap((uri) => fileUriToPath(uri) ?? [])])
+  }
+
+  /** Leaves out the elements of other environments, which the program doesn't have. */
+  async function namesInProgram(paths: string[]) {
     const files = [...new Set(paths)].map((path) => ({ path, uri: monaco.Uri.parse(pathToFileUri(path)) }))
-    // The program has no elements of another environment.
     const isForeign = await Promise.all(files.map(isFromUnopenedEnvironment))
     return files.filter((_, index) => !isForeign[index]).map(({ path }) => fileBaseName(path))
   }
