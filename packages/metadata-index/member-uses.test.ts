@@ -52,6 +52,11 @@ const FILES = {
     'int a() { return Main.Id; }',
     'Car main; main.Id;',
   ),
+  ...element(
+    'AxForm',
+    'Counts',
+    '<DataSources><AxFormDataSource><Name>Main</Name><Table>Car</Table><CounterField>Plate</CounterField></AxFormDataSource></DataSources>',
+  ),
   ...form('Buses', 'Bus', 'Plate', 'void init() { Main_ds.research(); }'),
   ...element('AxClass', 'Cars_Extension', code('formControlStr(Cars, Ok); Main_ds.reread();', 'Main_dso;')),
   ...element('AxClass', 'Handler', code('formDataSourceStr(Cars, Main);')),
@@ -88,7 +93,7 @@ test.each<[MemberKind, string, string, string[]]>([
     'field',
     'car',
     'Plate',
-    ['Car m0', 'Car.Rental', 'Cars', 'Names m0', 'Query m0 m1', 'Reader m1 m2', 'Trip'],
+    ['Car m0', 'Car.Rental', 'Cars', 'Counts', 'Names m0', 'Query m0 m1', 'Reader m1 m2', 'Trip'],
   ],
   // The table's relations to itself don't count.
   ['field', 'Truck', 'Load', []],
