@@ -13,6 +13,7 @@ import { recoveryFolder } from './recovery-folder'
 import { readTextIfExists } from './regular-file'
 import { replaceFile } from './replace-file'
 import { listUnretired, retireFile } from './retire-file'
+import { retrySave } from './retry-if-locked'
 import { removeAbandonedFiles } from './temporary-file'
 import { type FileUpdate, updateFile } from './update-file'
 
@@ -89,7 +90,9 @@ export async function runFileOperation(
     await changeFiles(() =>
       Promise.all(
         updates.map((update) =>
-          updateFile(update).catch((error: unknown) => skipped.push({ path: update.path, error })),
+          retrySave(() => updateFile(update)).catch((error: unknown) =>
+            skipped.push({ path: update.path, error }),
+          ),
         ),
       ),
     )
@@ -210,7 +213,7 @@ function isDone(step: DecisiveStep, modified?: number): boolean {
 async function takeStep(step: DecisiveStep) {
   if (step.kind === 'create-folder') await mkdir(step.path, { recursive: true })
   else if (step.kind === 'remove') await removeRenamed(step)
-  else if (step.kind === 'update') await updateFile(step)
+  else if (step.kind === 'update') await retrySave(() => updateFile(step))
 }
 
 async function removeRenamed({ path, oldText }: { path: string; oldText: string }) {

@@ -2,7 +2,6 @@ import { basename } from 'node:path'
 import { checkFileText } from './check-file-text'
 import { hasText, readTextIfExists } from './regular-file'
 import { replaceFile } from './replace-file'
-import { retrySave } from './retry-if-locked'
 
 export interface FileUpdate {
   path: string
@@ -14,10 +13,9 @@ export interface FileUpdate {
 /** Replaces the file's text. Rejects if the file no longer has the old text. */
 export async function updateFile({ path, oldText, newText }: FileUpdate): Promise<void> {
   checkFileText(path, newText)
-  const requireOldText = () => {
+  return replaceFile(path, newText, () => {
     if (hasText(path, oldText)) return
     const change = readTextIfExists(path) === null ? 'was renamed or deleted' : 'has changed'
     throw new Error(`${basename(path)} ${change}`)
-  }
-  return retrySave(() => replaceFile(path, newText, requireOldText))
+  })
 }

@@ -4,6 +4,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, modelFolder, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import { type OmitPrebuilt, refusePrebuilt } from '../build/prebuilt-packages'
+import { changeInTurn } from '../disk/change-in-turn'
 import { deletePermanently } from '../disk/delete-permanently'
 import { runFileOperation } from '../disk/file-operation'
 import type { FileChanges, ReportFileChanges } from '../explorer/report-file-changes'
@@ -75,7 +76,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
     const refusal = deps.mutationUnavailable()
     const root = deps.aotRoot()
     if (refusal || !root) return Promise.reject(new Error(refusal ?? 'open an AOT folder first'))
-    const result = deps.changeFiles(async () => change(root, await scanModels(root)))
+    const result = changeInTurn(root, deps.changeFiles, async () => change(root, await scanModels(root)))
     return deps.finishBeforeQuit('changing a model', result)
   }
 

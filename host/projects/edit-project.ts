@@ -1,5 +1,6 @@
 import { errorCode } from '@tarn-forge/common/error-code'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
+import { changeInTurn } from '../disk/change-in-turn'
 import { readTextFileVerbatim } from '../disk/text-file'
 import { updateFile } from '../disk/update-file'
 import { hasConflictMarkers, unmergedMessage } from '../git/conflict-markers'
@@ -18,8 +19,8 @@ export interface ProjectEdit {
 }
 
 /**
- * Loads a project and runs `edit` as one change of the user's files. A file that can't be rewritten safely is
- * refused, and so is anything that `edit` throws.
+ * Loads a project and runs `edit` as one change of the user's files, again if another program has the file open. A file
+ * that can't be rewritten safely is refused, and so is anything that `edit` throws.
  */
 export function editProject<T>(
   deps: ProjectServiceDeps,
@@ -33,7 +34,7 @@ export function editProject<T>(
     if (path === null) return refuse(`invalid project path: ${relPath}`)
 
     const graph = await deps.modelGraph()
-    return deps.changeFiles(async () => {
+    return changeInTurn(path, deps.changeFiles, async () => {
       if (!isFile(path)) return refuse(`project file not found: ${relPath}`)
       const text = await readText(path)
       if (text !== null && hasConflictMarkers(text)) return refuse(unmergedMessage(relPath))
