@@ -189,12 +189,10 @@ test('the row under the pointer stays there while others are added or removed ab
     )
   const before = await top()
   await publish('a/One.xpp', [0, 2, 'odd'], [1, 2, 'odd'])
-  const tops = [await top()]
-  await publish('a/Two.xpp', [5, 1, 'target'])
-  tops.push(await top())
-  await publish('a/One.xpp')
-  tops.push(await top())
-  expect(tops).toEqual([before, before, before])
+  expect(await top()).toBe(before)
+  // The second change comes before the browser has noticed that the row under the pointer was replaced.
+  await Promise.all([publish('a/Two.xpp', [5, 1, 'target']), publish('a/One.xpp')])
+  expect(await top()).toBe(before)
   await page.mouse.move(0, 500)
   expect(await top()).toBeLessThan(before)
 })
@@ -243,11 +241,18 @@ test('the second click hits the same row, although other files have equal rows',
   await build(files.map((file) => ({ severity: 'error', message: 'bad', file, line: 8 })))
   const row = (await page.$$('.problem'))[1]!
   const { x, y } = await row.clickablePoint()
-  await page.mouse.click(x, y)
+  const click = async () => {
+    // The browser lays out new rows a frame or two later.
+    const isRow = () =>
+      page.evaluate((x, y) => document.elementFromPoint(x, y)?.closest('.problem') != null, x, y)
+    await expect.poll(isRow, { interval: 5 }).toBe(true)
+    await page.mouse.click(x, y)
+  }
+  await click()
   // The first click has opened the file, where the language server finds more.
   await publish('a/Three.xpp', [7, 1, 'bad'], [1, 2, 'odd'])
   await publish('a/Two.xpp', [1, 2, 'odd'])
-  await page.mouse.click(x, y)
+  await click()
   const three = 'file:///c%3A/aot/a/Three.xpp'
   expect(await page.evaluate(() => opened)).toEqual([
     ['build', three, 8, null, false],

@@ -9,16 +9,23 @@ export function createPointedRowKeeper(list: HTMLElement, rowSelector: string): 
   const below = h('div')
   list.prepend(above)
   list.append(below)
+  /** Has replaced the row under the pointer. The browser notices that only with the next frame. */
+  let replacement: HTMLElement | undefined
+  list.addEventListener('pointermove', () => {
+    replacement = undefined
+  })
   list.addEventListener('pointerleave', () => {
+    replacement = undefined
     above.style.height = below.style.height = ''
   })
 
   return (change) => {
-    const pointed = list.querySelector<HTMLElement>(`${rowSelector}:hover`)
+    const pointed = list.querySelector<HTMLElement>(`${rowSelector}:hover`) ?? replacement
     if (!pointed) return change()
     const { top } = pointed.getBoundingClientRect()
     change()
     const row = pointed.isConnected ? pointed : findEqualRow(list, pointed)
+    replacement = row
     if (!row) return
     const offset = row.getBoundingClientRect().top - top
     if (offset === 0) return
