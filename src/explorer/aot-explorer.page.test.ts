@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
+import { pause } from '../testing/pause'
 import { projectDetail } from '../testing/project-detail'
 import { searchHit as hit } from '../testing/search-hit'
 import type * as explorer from './aot-explorer'
@@ -157,6 +158,7 @@ test('focusing the window rescans the metadata, and a failed rescan can be retri
   const open = ['(root)', 'Fleet', 'AxEnum (1500)', 'AxTable (1)']
   expect(await rows()).toEqual(['the folder is away', 'Try again', ...open])
   await answer('aot.reindex', {})
+  await pause(page)
   await click('Try again')
   expect(await rows()).toEqual(open)
 })
