@@ -41,6 +41,16 @@ test.each([
     element('class X\n{\n}', method('old', old), method('run', run), method('two', two)),
   ],
   [
+    'a method in the empty line below another',
+    element('class X\n{\n}', method('old', `${old}\n${run}`).replace('\n\n]]', '\n]]')),
+    element('class X\n{\n}', method('old', old), method('run', run)),
+  ],
+  [
+    'a method with more empty lines below it',
+    element('class X\n{\n}', method('old', `${old}\n\n${run}\n\n`)),
+    element('class X\n{\n}', method('old', old), method('run', run)),
+  ],
+  [
     'a method below that of one line',
     element('class X\n{\n}', method('two', `${two}\n\n${run}`)),
     element('class X\n{\n}', method('two', two), method('run', run)),

@@ -59,6 +59,8 @@ interface Section {
   code: string
   /** Whether it is between elements instead of in a CDATA section. */
   isMarkup?: boolean
+  /** Whether it is that of a `<Method>`, which ends with an empty line. */
+  isMethod?: boolean
 }
 
 /** Where methods are inserted. `indent` is that of the list; `opening` says how a new list begins. */
@@ -257,9 +259,15 @@ function editsFor(xml: string, move: Move, { eol, step, isFirst, isLast }: Layou
   const codeIndent = '    '.repeat(Math.max(1, Math.round(indent.length / step.length / 2)))
   const indentOfCode = section.isMarkup ? codeIndent : (indentAt(code, from) ?? codeIndent)
   const removed = emptied && { start: xml.slice(0, emptied.start).trimEnd().length, end: emptied.end }
+  const isAtEnd = section.isMethod && code.slice(to).trim() === ''
+  const below = { start: start + to, end: start + code.length }
+  const gap = isAtEnd
+    ? // The method above is saved as it was, so that changes of others don't conflict with it.
+      { start: start + code.slice(0, from).trimEnd().length, end: below.end, ...NOTHING, prefix: eol + eol }
+    : { ...gapLeftBy(section, method), ...NOTHING }
   return [
     ...(removed ? [{ ...removed, ...NOTHING }] : []),
-    { ...gapLeftBy(section, method), ...NOTHING },
+    gap,
     {
       start: place.start,
       end: isLast ? place.end : place.start,
@@ -270,8 +278,10 @@ function editsFor(xml: string, move: Move, { eol, step, isFirst, isLast }: Layou
         ...(section.isMarkup
           ? indentAsCode(section, method, codeIndent)
           : [{ start: start + from, end: start + to, ...UNCHANGED }]),
+        // A cursor below the code stays there.
+        ...(isAtEnd ? [{ ...below, skipped: below.end - below.start, indent: eol }] : []),
       ],
-      suffix: `${eol}${eol}${CDATA_END}</Source>${line(1, '</Method>')}${opening && isLast ? line(0, '</Methods>') : ''}`,
+      suffix: `${isAtEnd ? eol : eol + eol}${CDATA_END}</Source>${line(1, '</Method>')}${opening && isLast ? line(0, '</Methods>') : ''}`,
     },
   ]
 }
@@ -309,7 +319,8 @@ const endOf = ({ start, code }: Section) => start + code.length
 
 function codeIn(xml: string, method: ElementSpan): Section | undefined {
   const source = childOf(method, 'Source')
-  return source && codeOf(xml, source)
+  const section = source && codeOf(xml, source)
+  return section && { ...section, isMethod: true }
 }
 
 function codeOf(xml: string, span: ElementSpan): Section | undefined {
