@@ -17,3 +17,15 @@ test.each([
   expect(mergeTexts(lines(base).replaceAll('\n', '\r\n'), lines(one), lines(other))).toBe(expected)
   expect(mergeTexts(lines(base), lines(other), lines(one))).toBe(expected)
 })
+
+test.each([
+  ['a d', 'a b d', 'a c d', 'a c b d'],
+  ['a', 'a b', 'a b', 'a b'],
+  ['a', 'a b', 'a b c', undefined],
+  ['a b', 'a', 'a b c', 'a c'],
+  ['a b', 'a', 'a b2', undefined],
+])('methods %j changed to %j and to %j become %j', (base, one, other, merged) => {
+  const methods = (names: string) =>
+    names.replace(/(\w)(\d?) ?/g, '<Method>\n<Name>$1</Name>\n<Source>$2</Source>\n</Method>\n')
+  expect(mergeTexts(methods(base), methods(one), methods(other))).toBe(merged && methods(merged))
+})
