@@ -4,17 +4,23 @@ import { testHost } from '../testing/test-host'
 import type { BuildDiagnostic, BuildState } from './channels'
 import { createShownBuild } from './shown-build'
 
-test('the findings follow the open metadata folder before any service has switched', async () => {
+/** `open` switches to an environment of this name with this metadata folder. */
+function showBuildsOf(state: BuildState) {
   const host = testHost()
-  const state = { building: false, diagnostics: [] as BuildDiagnostic[] } as BuildState
   const getAotRoot = () => host.openContext.current().metadata.root
-  const open = (root: string) =>
+  const open = (root: string, name = 'A') =>
     host.openContext.replace({
+      environment: { kind: 'local-onebox', name, metadataRoot: root },
       metadata: { root, configId: null, source: 'profile', unavailableReason: null },
     })
+  return { host, open, shown: createShownBuild({ ...host, getAotRoot, getState: () => state }) }
+}
+
+test('the findings follow the open metadata folder before any service has switched', async () => {
+  const state = { building: false, diagnostics: [] as BuildDiagnostic[] } as BuildState
+  const { host, open, shown } = showBuildsOf(state)
   const root = tempFolder()
   open(root)
-  const shown = createShownBuild({ ...host, getAotRoot, getState: () => state })
   const error: BuildDiagnostic = { severity: 'error', message: 'wrong', source: 'xppc', module: 'A' }
   await shown.latestFindings.replace({
     root,
@@ -28,4 +34,17 @@ test('the findings follow the open metadata folder before any service has switch
   open(root)
   const pushed = host.pushes.map(([, pushed]) => (pushed as BuildState).diagnostics.length)
   expect(pushed).toEqual([1, 0, 1])
+})
+
+test('the status bar names the environment of a running build while another one is open', () => {
+  const state = { building: true, module: 'Isv', diagnostics: [] as BuildDiagnostic[] } as BuildState
+  const { host, open, shown } = showBuildsOf(state)
+  const building = () => host.status.snapshot().compile.building
+  open('/a')
+  shown.showState(state)
+  expect(building()).toBe('Isv')
+  open('/b', 'B')
+  expect(building()).toBe('Isv (A)')
+  open('/a')
+  expect(building()).toBe('Isv')
 })

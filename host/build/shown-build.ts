@@ -31,6 +31,7 @@ export function createShownBuild({
 }: Dependencies) {
   const openRoot = () => openContext.follow(getAotRoot)
   let builtFolder = ''
+  let builtEnvironment = ''
   /** The window that started the running build, or the last one. */
   let starter: ShellWindow | undefined
   const latestFindings = createLatestFindings(runTextTask)
@@ -48,6 +49,7 @@ export function createShownBuild({
   // The services take a while to follow, and the pages must not show the former folder's findings until then.
   openContext.onReplaced((now, before) => {
     if (!builtFolder || now.metadata.root === before.metadata.root) return
+    showProgress(getState())
     hideResultOfOtherFolder()
     broadcastState(withFindings(getState()))
     // The files in the folder weren't followed while another one was open.
@@ -63,8 +65,10 @@ export function createShownBuild({
       starter = router.requester()
       // A build keeps its folder when another is opened.
       builtFolder = getAotRoot()
+      builtEnvironment = openContext.current().environment.name
       // The lists can be many megabytes, and the pages still show them.
       broadcastState(state.building && !isOtherFolderOpen() ? state : withFindings(state))
+      showProgress(state)
     },
 
     showResult(result: CompileSummary) {
@@ -88,6 +92,15 @@ export function createShownBuild({
    */
   function withFindings(state: BuildState): BuildState {
     return { ...state, ...latestFindings.in(openRoot()), ...(isOtherFolderOpen() && { builtFolder }) }
+  }
+
+  /** Names the environment while another one is open, which can have a package of the same name. */
+  function showProgress({ building, module }: BuildState) {
+    const shown = status.snapshot().compile.building
+    const name = module && isOtherFolderOpen() ? `${module} (${builtEnvironment})` : module
+    if (building && name && name !== shown) status.compileBuilding(name)
+    // Without a compiler, a build ends without calling `showResult`.
+    else if (!building && shown) status.compileFinished(null)
   }
 
   /** The status bar names only the package, and the open folder can have one of the same name. */

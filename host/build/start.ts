@@ -81,13 +81,6 @@ export function startBuildService(
     if (toolchain.xppcPath !== status.snapshot().compile.xppcPath) reportToolchain(toolchain)
   }
 
-  function reportProgress({ building, module }: BuildState) {
-    const reported = status.snapshot().compile.building
-    if (building && module && module !== reported) status.compileBuilding(module)
-    // Without a compiler, a build ends without calling `onFinished`.
-    else if (!building && reported) status.compileFinished(null)
-  }
-
   const missingChanges = createMissingChanges({
     getAotRoot,
     findToolchain,
@@ -161,7 +154,6 @@ export function startBuildService(
     onState(state) {
       shown.showState(state)
       updateRunMenuState(state)
-      reportProgress(state)
       stateChanged.emit(state)
     },
     onOutput: (chunk) => router.broadcast('build:output', chunk),
