@@ -9,7 +9,7 @@ import { listen } from '../dom/listen'
 import { hasTypedSince } from '../dom/typing'
 import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
 import { askAboutChanges } from '../files/saving'
-import { isFromUnopenedEnvironment } from '../language/unopened-environment'
+import { withoutUnopened } from '../language/unopened-environment'
 import { showToast } from '../toast/toast'
 import { isDialogOpen } from '../widgets/dialog-frame'
 import { followState } from '../workbench/follow-state'
@@ -190,7 +190,7 @@ export function createDebugController(
     if (answer !== 'save') return answer === 'discard'
     await saving.saveFiles(true)
     // A failed save has told the user why.
-    if ((await namesInProgram(saving.unsavedPaths())).length > 0) return false
+    if ((await saving.unsavedPaths()).length > 0) return false
     if ((await unsavedFiles()).length > 0) await bridge.debug.save()
     return true
   }
@@ -201,14 +201,10 @@ export function createDebugController(
       reportUnexpected(error)
       return []
     })
-    return namesInProgram([...saving.unsavedPaths(), ...uris.flatMap((uri) => fileUriToPath(uri) ?? [])])
-  }
-
-  /** Leaves out the elements of other environments, which the program doesn't have. */
-  async function namesInProgram(paths: string[]) {
-    const files = [...new Set(paths)].map((path) => ({ path, uri: monaco.Uri.parse(pathToFileUri(path)) }))
-    const isForeign = await Promise.all(files.map(isFromUnopenedEnvironment))
-    return files.filter((_, index) => !isForeign[index]).map(({ path }) => fileBaseName(path))
+    // The program doesn't have the elements of other environments.
+    const others = await withoutUnopened(uris.map((uri) => ({ uri })))
+    const paths = [...(await saving.unsavedPaths()), ...others.flatMap(({ uri }) => fileUriToPath(uri) ?? [])]
+    return [...new Set(paths)].map(fileBaseName)
   }
 
   function ensurePanel() {

@@ -477,6 +477,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
 }
 
 /** Whether the document is backed by a file. The sample document has a file URI but no file. */
-export function hasFile(model: TextModel): boolean {
-  return model.uri.scheme === 'file' && model.uri.toString() !== sampleDocument[0]
+export function hasFile(document: { uri: TextModel['uri'] | string }): boolean {
+  const uri = document.uri.toString()
+  return uri.startsWith('file:') && uri !== sampleDocument[0]
 }

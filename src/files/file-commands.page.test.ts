@@ -333,6 +333,21 @@ test("a file that updates overwrite is saved only after the user's consent", asy
   await answer('files.overwritingOwner', null)
 })
 
+test("a build leaves the unsaved text of another customer's element as it is", async () => {
+  const relPath = 'Isv/Isv/AxClass/Car.xml'
+  await page.evaluate((relPath) => {
+    for (const customer of ['a', 'b'])
+      groups.openInActiveGroup(`file:///${customer}/${relPath}`, customer, 'class Car', 'xml')
+    disk['Car.xml'] = 'class Car'
+    answers['git.metadataPath'] = (path) => (path.startsWith('/a/') ? relPath : null)
+  }, relPath)
+  await type('// ', `a/${relPath}`, `b/${relPath}`)
+  await choose('build.onSaveDirty', { token: 1 })
+  await expect.poll(() => called('build.saveDirtyDone')).toEqual([[1, 1, []]])
+  expect(await tabs()).toEqual(['ann bob cid a b*'])
+  await page.evaluate(() => delete answers['git.metadataPath'])
+})
+
 test('Save All continues after a failure and reports the number of saved files to the build', async () => {
   await type('1', 'ann', 'bob', 'cid')
   await page.evaluate(() => void (failingFiles = ['ann']))

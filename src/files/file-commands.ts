@@ -260,7 +260,8 @@ export function initFileCommands(host: FileCommandsHost): void {
     try {
       saved = await saving.saveFiles(false)
     } finally {
-      await bridge.build.saveDirtyDone(token, saved, saving.unsavedPaths().map(fileBaseName))
+      const unsaved = await saving.unsavedPaths()
+      await bridge.build.saveDirtyDone(token, saved, unsaved.map(fileBaseName))
     }
   }
 }

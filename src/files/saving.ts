@@ -7,6 +7,7 @@ import { dispatch } from '../dom/page-events'
 import type { EditorGroups } from '../editor/editor-groups'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath, isSameUri, languageIdForFile, pathToFileUri } from '../editor/file-uri'
+import { withoutUnopened } from '../language/unopened-environment'
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile, type SaveOptions } from './documents'
 import type { FileOpener } from './file-opener'
@@ -47,9 +48,9 @@ export interface Saving {
    */
   saveAll(): Promise<number>
   /**
-   * Does the same for a tool that reads the files, and leaves out documents that were never saved. Without `mayAsk`,
-   * files that need the user's consent stay unsaved, too: the question of a build would take the focus from someone who
-   * is typing, perhaps in another window.
+   * Does the same for a tool that works with the open metadata folder. It leaves out documents that were never saved and
+   * the elements of other environments. Without `mayAsk`, files that need the user's consent stay unsaved, too: the
+   * question of a build would take the focus from someone who is typing, perhaps in another window.
    */
   saveFiles(mayAsk: boolean): Promise<number>
   /** What every save of a file asks first, also those of designers and Auto Save. */
@@ -61,8 +62,8 @@ export interface Saving {
   waitForSaves(): Promise<void>
   /** The names of files with unsaved text or other unsaved work. */
   unsavedNames(): string[]
-  /** The full paths of the same files, without documents that were never saved. */
-  unsavedPaths(): string[]
+  /** The full paths of the files that `saveFiles` would save. */
+  unsavedPaths(): Promise<string[]>
   /** Asks whether to save a dirty document. Returns false if its tab must stay open. */
   mayClose(uri: string): Promise<boolean>
   /** Asks whether to save all dirty documents. Returns false if the page must stay open. */
@@ -97,8 +98,8 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
       }),
     saveAs: (model) => saveAs(model),
 
-    saveAll: () => track(() => saveUnsaved(documents.dirtyModels, true)),
-    saveFiles: (mayAsk) => track(() => saveUnsaved(dirtyFiles, mayAsk)),
+    saveAll: () => track(() => saveUnsaved(async (files) => files, true)),
+    saveFiles: (mayAsk) => track(() => saveUnsaved(toolFiles, mayAsk)),
     async waitForSaves() {
       const others = otherUnsavedWork().map(({ whenIdle }) => whenIdle?.())
       await Promise.race([
@@ -138,9 +139,9 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
       ].join(),
 
     unsavedNames,
-    unsavedPaths() {
-      const uris = [...dirtyFiles(), ...otherUnsavedWork()].map(({ uri }) => uri.toString())
-      return uris.flatMap((uri) => fileUriToPath(uri) ?? [])
+    async unsavedPaths() {
+      const files = await toolFiles([...documents.dirtyModels(), ...otherUnsavedWork()])
+      return files.flatMap(({ uri }) => fileUriToPath(uri.toString()) ?? [])
     },
     addUnsavedWork: (list) => void unsavedWorkSources.push(list),
   }
@@ -152,10 +153,11 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
     return running
   }
 
-  async function saveUnsaved(listModels: () => TextModel[], mayAsk: boolean) {
+  /** `choose` returns the files to save of the given ones. */
+  async function saveUnsaved(choose: typeof toolFiles, mayAsk: boolean) {
     // Auto Save leaves typed methods where they are, so saved documents can have some, too.
-    for (const model of documents.all()) await prepare(model)
-    const models = listModels()
+    for (const model of await choose(documents.all())) await prepare(model)
+    const models = await choose(documents.dirtyModels())
     const deleted = models.filter(documents.wouldRestoreFile)
     if (deleted.length > 0) {
       const names = listNames(deleted.map(labelOf))
@@ -165,6 +167,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
       models.filter((model) => !deleted.includes(model)),
       {},
       mayAsk,
+      await choose(otherUnsavedWork()),
     )
   }
 
@@ -175,24 +178,31 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
     return latest === model ? model : prepare(latest)
   }
 
-  async function saveEach(models: TextModel[], options: SaveOptions, mayAsk = true) {
+  async function saveEach(
+    models: TextModel[],
+    options: SaveOptions,
+    mayAsk = true,
+    others = otherUnsavedWork(),
+  ) {
     let saved = 0
     for (const listed of models) {
       const model = documents.latest(listed)
       // It may have been closed while the Save As dialog for an earlier document was open.
       if (!model.isDisposed() && (await saveOne(model, options, mayAsk))) saved++
     }
-    const others = otherUnsavedWork()
+    const countOthers = () => otherUnsavedWork().length
+    const before = countOthers()
     for (const work of others) await work.save(mayAsk)
-    return saved + Math.max(0, others.length - otherUnsavedWork().length)
+    return saved + Math.max(0, before - countOthers())
   }
 
   function otherUnsavedWork() {
     return unsavedWorkSources.flatMap((list) => list())
   }
 
-  function dirtyFiles() {
-    return documents.dirtyModels().filter(hasFile)
+  /** Returns those that a tool reads which works with the open metadata folder. */
+  function toolFiles<File extends { uri: Monaco.Uri | string }>(files: File[]): Promise<File[]> {
+    return withoutUnopened(files.filter(hasFile))
   }
 
   function unsavedNames() {

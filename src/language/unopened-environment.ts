@@ -7,13 +7,20 @@ import { isOutsideMetadata } from '../workbench/open-folders'
 // The language server looks names up in the open metadata folder. For an element of another one, it would find other
 // elements of the same names, for example those of another customer.
 
-const ELEMENT_FILE = /\/Ax\w+\/[^/]+\.xml$/i
+const ELEMENT_FILE = /\/Ax\w+\/([^/]+\.xml|LabelResources\/.+\.txt)$/i
+type WithUri = { uri: Monaco.Uri | string }
 /** Stands in place of the file that a name leads to. */
 const UNOPENED_SCHEME = 'unopened-environment'
 
 /** Returns whether the document is an element of another metadata folder than the open one. */
-export async function isFromUnopenedEnvironment({ uri }: Pick<TextModel, 'uri'>): Promise<boolean> {
-  return ELEMENT_FILE.test(uri.path) && (await isOutsideMetadata(uri.toString()))
+export async function isFromUnopenedEnvironment({ uri }: WithUri): Promise<boolean> {
+  return ELEMENT_FILE.test(uri.toString()) && (await isOutsideMetadata(uri.toString()))
+}
+
+/** Leaves out the elements of other metadata folders than the open one. */
+export async function withoutUnopened<File extends WithUri>(files: File[]): Promise<File[]> {
+  const areUnopened = await Promise.all(files.map(isFromUnopenedEnvironment))
+  return files.filter((_, index) => !areUnopened[index])
 }
 
 /** Returns a link to a definition that can't be looked up. Following it says why, but hovering over it doesn't. */

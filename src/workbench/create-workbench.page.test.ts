@@ -121,7 +121,7 @@ test('unsaved work outside the editors keeps the window open until it is saved',
       return 0
     }
     const { mayLeave, unsavedPaths } = workbench.saving
-    return [unsavedPaths(), await mayLeave(), await mayLeave(), await mayLeave()]
+    return [await unsavedPaths(), await mayLeave(), await mayLeave(), await mayLeave()]
   })
   expect(outcomes).toEqual([['c:/aot/CustTable.xml'], false, true, true])
   expect(await takeEvents()).toEqual(
