@@ -249,10 +249,15 @@ export function createAotService({
   }
 
   async function rescan(packages?: string[]) {
+    const scanned = target
     try {
       const stats = await worker.request('reindex', { packages })
       if (stats.reindexed > 0 || stats.removed > 0) filesChanged()
       return stats
+    } catch (error) {
+      // Another root ends the rescan. This one is scanned when it is opened again.
+      if (target === scanned) throw error
+      return undefined
     } finally {
       if (!backgroundActive) status.aotProgressDone()
     }

@@ -73,6 +73,15 @@ test('requests for a rescan that come during one share the next, which finds wha
   expect(await aot.aotIndexRequest('findElements', { name: 'Van' })).not.toEqual([])
 })
 
+test('a rescan that ends because another root is opened does not fail', async () => {
+  const { aot, rescans } = startAot()
+  await aot.setAotRoot(at(tempFolder(element('AxTable', 'Car'))))
+  const rescan = aot.reindexAot()
+  for (let tick = 0; tick < 10 && rescans() === 0; tick++) await Promise.resolve()
+  expect(rescans()).toBe(1)
+  await Promise.all([rescan, aot.setAotRoot(at(tempFolder()))])
+})
+
 test('packages that change in quick succession share a rescan', async () => {
   const { aot, rescannedPackages } = startAot()
   await aot.setAotRoot(at(tempFolder(element('AxTable', 'Car'))))
