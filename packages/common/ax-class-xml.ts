@@ -49,9 +49,9 @@ export function codeWithExtraMethods(xml: string): string | null {
   return [...sections, ...stray.filter((text) => text.includes('('))].join('') || null
 }
 
-/** Forms keep the declaration of their class among the methods. */
+/** Forms keep the declaration of their class among the methods. Comments and attributes can come before it. */
 export function isClassDeclaration(code: string): boolean {
-  return /^\s*(?:\[[^\]]*\]\s*)*(?:\w+\s+)*class\s+\w/.test(code)
+  return /^\s*(?:(?:\/\/[^\n]*\n|\/\*(?:[^*]|\*(?!\/))*\*\/|\[[^\]]*\])\s*)*(?:\w+\s+)*class\s+\w/.test(code)
 }
 
 export function hasMethodInClass(code: string): boolean {

@@ -72,10 +72,10 @@ test.each([
   ],
   [
     "a method in a form's class",
-    element('', method('classDeclaration', `[Form]\npublic class X extends FormRun\n{\n${run}\n}`)),
+    element('', method('classDeclaration', `/// X.\n[Form]\npublic class X extends FormRun\n{\n${run}\n}`)),
     element(
       '',
-      method('classDeclaration', '[Form]\npublic class X extends FormRun\n{\n}'),
+      method('classDeclaration', '/// X.\n[Form]\npublic class X extends FormRun\n{\n}'),
       method('run', run),
     ),
   ],
