@@ -98,5 +98,5 @@ function propertyText(value: XmlValue | undefined): string {
     return value.findLast((item): item is string => typeof item === 'string' && item !== '') ?? ''
   if (!isNode(value)) return value ?? ''
   if (!Object.keys(value).every((key) => key === '__cdata' || key === '#text')) return ''
-  return textOf(value) || (typeof value['#text'] === 'string' ? value['#text'] : '')
+  return textOf(value)
 }

@@ -1,5 +1,5 @@
 import { nodesOf } from './metadata-record'
-import { isChildTag, isNode, type XmlNode, type XmlValue } from './object-tree'
+import { isChildTag, isNode, textOf, type XmlNode, type XmlValue } from './object-tree'
 
 /** A form's design or one of its controls, as pattern checks and previews see it. */
 export interface FormStructureNode {
@@ -74,7 +74,6 @@ export function readProperties(node: XmlNode): Record<string, string> {
 
 /** The text of an element with or without attributes; undefined when it holds something else. */
 export function ownText(value: XmlValue | undefined): string | undefined {
-  if (!isNode(value)) return typeof value === 'string' ? value : undefined
-  const text = value.__cdata ?? value['#text']
-  return typeof text === 'string' ? text : undefined
+  const hasText = isNode(value) ? '__cdata' in value || '#text' in value : typeof value === 'string'
+  return hasText ? textOf(value) : undefined
 }

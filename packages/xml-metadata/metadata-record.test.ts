@@ -42,7 +42,7 @@ test.each([
   ],
   ['<AxEdt><Name>E</Name></AxEdt>', { baseType: 'unknown' }],
   [
-    '<AxEnum><EnumValues /><EnumElements><AxEnumElement><Name>N</Name><Value>007</Value></AxEnumElement></EnumElements></AxEnum>',
+    '<AxEnum><EnumValues /><EnumElements><AxEnumElement><Name xmlns="">N</Name><Value>007</Value></AxEnumElement></EnumElements></AxEnum>',
     { name: '', elements: [{ name: 'N', value: '007' }] },
   ],
   ['<AxTile><Name>T</Name></AxTile>', { type: 'Unknown', name: '', raw: { AxTile: { Name: 'T' } } }],

@@ -24,10 +24,10 @@ export function isChildTag(key: string): boolean {
   return !key.startsWith('@_') && key !== '#text' && key !== '__cdata'
 }
 
-/** The text of a plain element, or an element's CDATA; empty for everything else. */
+/** The text of an element with or without attributes, or its CDATA; empty for everything else. */
 export function textOf(value: unknown): string {
-  if (typeof value === 'string') return value
-  return isNode(value) && typeof value.__cdata === 'string' ? value.__cdata : ''
+  const text = isNode(value) ? (value.__cdata ?? value['#text']) : value
+  return typeof text === 'string' ? text : ''
 }
 
 /** Reads a document, or fails with an `XmlError`. Line breaks in the tree are line feeds, whatever the text has. */
@@ -106,7 +106,7 @@ function addText(node: XmlNode, text: string, from: number, to: number) {
     if (text.startsWith('<![CDATA[', markup)) {
       const end = text.indexOf(']]>', markup)
       // A CDATA section can't contain "]]>", so writers split such text over consecutive sections.
-      node.__cdata = textOf(node) + withLineFeeds(text.slice(markup + '<![CDATA['.length, end))
+      node.__cdata = textOf(node.__cdata) + withLineFeeds(text.slice(markup + '<![CDATA['.length, end))
       at = end + ']]>'.length
     } else {
       const close = text.startsWith('<!--', markup) ? '-->' : '?>'
