@@ -211,11 +211,16 @@ function toCdata(text: string): string {
   return `<![CDATA[${text.replaceAll(']]>', ']]]]><![CDATA[>')}]]>`
 }
 
+/** An unlisted child, such as a property of a newer version, stays behind the one that it follows in the tree. */
 function sortGroups(tag: string, value: XmlValue, groups: SiblingGroup[]): SiblingGroup[] {
   const order = childOrder(tag, typeOf(value))
   if (!order) return groups
-  const rank = new Map(
-    groups.map((group) => [group, order.rank(group.tag, group.values.some(holdsElements))]),
-  )
-  return groups.toSorted((a, b) => rank.get(a)! - rank.get(b)! || (a.tag < b.tag ? -1 : 1))
+  const ranks = new Map<SiblingGroup, number>()
+  let rank: number | undefined
+  for (const group of groups) {
+    if (rank === undefined || order.has(group.tag))
+      rank = order.rank(group.tag, group.values.some(holdsElements))
+    ranks.set(group, rank)
+  }
+  return groups.toSorted((a, b) => ranks.get(a)! - ranks.get(b)!)
 }

@@ -49,8 +49,11 @@ export interface CanvasNode {
   geometry: NodeGeometry
   zIndex: number
   properties: PropertyBag
-  /** The XML that `properties` doesn't model, kept so that a save writes it back unchanged. */
-  opaque?: { originalType: string; raw: XmlNode }
+  /**
+   * The XML that `properties` doesn't model, kept so that a save writes it back unchanged. `order` has the tags of all
+   * children, if there are some whose place only the file shows, such as properties of a newer version.
+   */
+  opaque?: { originalType: string; raw: XmlNode; order?: string[] }
   /** Defaults to "base". */
   origin?: NodeOrigin
   /** The name of the extension that added the node. */

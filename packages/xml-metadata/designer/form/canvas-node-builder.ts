@@ -1,4 +1,5 @@
-import type { XmlNode } from '../../object-tree'
+import { childOrder } from '../../child-order'
+import { isChildTag, type XmlNode } from '../../object-tree'
 import { bagToRawValue, rawToBagValue } from '../designer-values'
 import {
   type CanvasDocument,
@@ -97,8 +98,14 @@ function createNode(
     geometry: widget ? geometryFromBag(bag, widget) : NEUTRAL_GEOMETRY,
     zIndex: 0,
     properties: bag,
-    opaque: { originalType: contract.typeName, raw },
+    opaque: { originalType: contract.typeName, raw, ...orderIfUnlisted(contract) },
   }
+}
+
+function orderIfUnlisted({ typeName, properties }: FormControlContract): { order?: string[] } {
+  const listed = childOrder('AxFormControl', typeName)!
+  const tags = Object.keys(properties).filter(isChildTag)
+  return tags.every(listed.has) ? {} : { order: tags }
 }
 
 /**

@@ -55,7 +55,7 @@ function rawRecordOf(node: CanvasNode): RawRecord {
 
 /** Merges the bag into the raw map. A stored text stays as it is unless its value was changed or cleared. */
 function nodeToRawProperties(node: CanvasNode, registry: WidgetRegistry): XmlNode {
-  const { raw } = rawRecordOf(node)
+  const { raw, order } = rawRecordOf(node)
   const widget = registry.get(node.type)
   if (!widget) return raw
   const descriptors = descriptorsByKey(widget)
@@ -80,7 +80,8 @@ function nodeToRawProperties(node: CanvasNode, registry: WidgetRegistry): XmlNod
     // The design's children have to leave the form's default namespace.
     element[key] = node.type === DESIGN_TYPE ? { '@_xmlns': '', '#text': text } : text
   }
-  return element
+  const stored = order?.flatMap((tag) => (tag in element ? [[tag, element[tag]]] : []))
+  return stored ? { ...Object.fromEntries(stored), ...element } : element
 }
 
 /** An absolute geometry overrides the bag. A size that is only the widget's default isn't written. */

@@ -9,6 +9,7 @@ import {
   extensionXml,
   formXml,
   idOf,
+  type Lines,
   open,
   run,
   save,
@@ -224,6 +225,15 @@ test('only the bounds that are stored, changed or new are written', () => {
       { Name: 'NewButton', Type: 'Button', Left: '3', Top: '4', Width: '90', Height: '24' },
     ],
   )
+})
+
+test('a control that is moved and edited keeps the place of a property from a newer version', () => {
+  const text = (Label: string) => control('String', 'A', { common: { Newer: '1' }, own: { Label } })
+  const group = (children: Lines[]) => control('Group', 'G', { children })
+  const session = open(formXml([text('Old'), group([])]))
+  run(session, makeFormReparentCommand(session, idOf(session, 'A'), idOf(session, 'G'), 0))
+  set(session, 'A', 'Label', 'New')
+  expect(save(session)).toBe(formXml([group([text('New')])]))
 })
 
 test('a control that replaces one of another type inherits nothing from it', () => {
