@@ -12,7 +12,7 @@ import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
 import { baseTableIn, isSameName, mapsOfTable, methodMember, ownersNamed } from './members'
-import { extendedPart } from './own-type'
+import { extendedBy } from './own-type'
 import { uniqueByName } from './words'
 import { openElementOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -302,13 +302,9 @@ export function headerIn(node: XppNode): TypeHeader {
   for (let at = node.field('name')?.nextToken; at && at.text !== '{'; at = at.nextToken) {
     if (/^\w/.test(at.text) && !at.is('extends') && !at.is('implements')) header.bases.push(at.text)
   }
-  for (const { text } of node.childrenOfType('attribute')) {
-    const [, kind, element] = /^ExtensionOf\s*\(\s*(\w+)Str\s*\(\s*(\w+)/i.exec(text) ?? []
-    if (element && /^form/i.test(kind!))
-      Object.assign(header, { form: element, formPart: extendedPart(text) })
-    else if (element) header.extended = element
-  }
-  return header
+  const extended = extendedBy(node)
+  if (extended?.isForm) return { ...header, form: extended.element, formPart: extended.part }
+  return { ...header, extended: extended?.element ?? null }
 }
 
 interface MethodRow {

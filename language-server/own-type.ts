@@ -39,8 +39,8 @@ export const OF_FORM = /^(?:this$|element\b)/
 
 const NO_PARTS = { form: null, parts: [], partType: () => null }
 
-/** Returns the name by which `membersOf` finds the methods of a form's data source or control. */
-export function partTypeName(kind: 'DataSource' | 'Control', name: string): string {
+/** Returns the name by which `membersOf` finds the methods of a form's data source, field or control. */
+export function partTypeName(kind: 'DataSource' | 'Control' | 'Field', name: string): string {
   return `${FORM}.${kind}.${name}`
 }
 
@@ -74,9 +74,11 @@ function extendedForm(code: CodePosition, workspace: WorkspaceIndex): OwnTypes |
 }
 
 function readExtendedForm(declaration: XppTree, workspace: WorkspaceIndex): OwnTypes | null {
-  for (const { text } of declaration.root.descendants('attribute')) {
-    const name = /^ExtensionOf\s*\(\s*form\w*Str\s*\(\s*(\w+)/i.exec(text)?.[1]
-    const form = name && findElements(workspace.index, name).find(({ type }) => type === 'AxForm')
+  for (const node of declaration.root.descendants('class_declaration')) {
+    const extended = extendedBy(node)
+    const form =
+      extended?.isForm &&
+      findElements(workspace.index, extended.element).find(({ type }) => type === 'AxForm')
     const xml = form && readIndexedFile(workspace, form.file_path)
     const region = xml && extractXppRegions(xml)[0]
     if (!region) continue
@@ -214,20 +216,38 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
 
 /** Returns the base class, or the type that an extension class extends. */
 function baseOfClass(node: XppNode): string | null {
-  for (const attribute of node.childrenOfType('attribute')) {
-    const extended = /^ExtensionOf\s*\(\s*(\w+)Str\s*\(\s*(\w+)\s*(?:,\s*(\w+)\s*)?\)/i.exec(attribute.text)
-    if (!extended) continue
-    const [, kind = '', element = ''] = extended
-    return extendedPart(attribute.text) ?? (/^form$/i.test(kind) ? FORM : element)
-  }
-  return node.field('superclass')?.text ?? null
+  const extended = extendedBy(node)
+  if (!extended) return node.field('superclass')?.text ?? null
+  return extended.part ?? (extended.isForm ? FORM : extended.element)
 }
 
-/** Returns the part of a form that the attribute of an extension class names, by `partTypeName`; null for a whole element. */
-export function extendedPart(attribute: string): string | null {
-  const [, kind, names = ''] = /\bform(DataSource|DataField|Control)Str\s*\(([^)]*)/i.exec(attribute) ?? []
-  const name = names.split(',').at(-1)!.trim()
-  if (!kind || name === '') return null
-  if (/^dataField$/i.test(kind)) return `${FORM}.Field.${name}`
-  return partTypeName(/^control$/i.test(kind) ? 'Control' : 'DataSource', name)
+/** What the attribute `ExtensionOf` of a class names. */
+export interface ExtendedElement {
+  /** The function that names it, in lower case, such as "tablestr". */
+  kind: string
+  element: string
+  /** Whether that is a form. The class extends it wholly or in a part. */
+  isForm: boolean
+  /** That part of the form, by `partTypeName`. */
+  part: string | null
+}
+
+const PART_KINDS: Record<string, 'DataSource' | 'Control' | 'Field'> = {
+  formdatasourcestr: 'DataSource',
+  formdatafieldstr: 'Field',
+  formcontrolstr: 'Control',
+}
+
+/** Returns null for a class that doesn't extend another element in this way. */
+export function extendedBy(type: XppNode): ExtendedElement | null {
+  for (const { text } of type.childrenOfType('attribute')) {
+    const [, name = '', names = ''] = /^ExtensionOf\s*\(\s*(\w+Str)\s*\(([^)]*)/i.exec(text) ?? []
+    const [element, ...parts] = names.match(/\w+/g) ?? []
+    if (!element) continue
+    const kind = name.toLowerCase()
+    const partKind = PART_KINDS[kind]
+    const part = partKind && parts.length > 0 ? partTypeName(partKind, parts.at(-1)!) : null
+    return { kind, element, isForm: kind.startsWith('form'), part }
+  }
+  return null
 }

@@ -5,6 +5,7 @@ import type { XppNode } from '@tarn-forge/xpp-parser'
 import type { IsPrescribed } from './best-practices'
 import { createHierarchy, headerIn } from './declaring-type'
 import { isSameName } from './members'
+import { extendedBy } from './own-type'
 import type { WorkspaceIndex } from './workspace'
 
 /**
@@ -30,7 +31,7 @@ export function createPrescribedMethods(workspace: WorkspaceIndex | null): IsPre
     const { bases, extended, form } = headerIn(type)
     const direct = [extended, form, ...bases].filter((name) => name !== null)
     if (!hierarchy) return direct.length > 0 ? undefined : false
-    const kind = form === null ? 'type' : extendedKind(type) === 'formstr' ? 'form' : 'part'
+    const kind = form === null ? 'type' : extendedBy(type)?.kind === 'formstr' ? 'form' : 'part'
     return direct.some((base) =>
       [...hierarchy.withAncestors(base)].some(
         (ancestor) =>
@@ -68,13 +69,7 @@ const methodNamesOf = keepEachWhileUnchanged(MAX_KEPT_TYPES, ({ db }, key) => {
 })
 
 function wrapsBuiltIn(type: XppNode, method: string): boolean {
-  return BUILT_IN_METHODS[extendedKind(type)]?.some((name) => isSameName(name, method)) ?? false
-}
-
-/** Returns the function that names what an extension class extends, in lower case; "" for any other class. */
-function extendedKind(type: XppNode): string {
-  const attributes = type.childrenOfType('attribute').map(({ text }) => text)
-  return /^ExtensionOf\s*\(\s*(\w+)/im.exec(attributes.join('\n'))?.[1]?.toLowerCase() ?? ''
+  return BUILT_IN_METHODS[extendedBy(type)?.kind ?? '']?.some((name) => isSameName(name, method)) ?? false
 }
 
 function methodsWithEvents(family: string): string[] {
