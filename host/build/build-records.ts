@@ -186,12 +186,14 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
    * Returns no record if another program has built the package since. With `otherOrigin`, the output is that of a package
    * of the same name in another place.
    */
-  async function load({ folders, module, part = 'code' }: PackagePart): Promise<LoadedRecord> {
+  async function load(
+    { folders, module, part = 'code' }: PackagePart,
+    models: ModelFolders,
+  ): Promise<LoadedRecord> {
     const { output, filter } = PARTS[part]
     const outputFolder = join(folders.compiled, module, output)
     const { outputTime, record, former } = await readValidRecord(outputFolder)
     const packageFolder = join(folders.sources, module)
-    const models = await readModelFolders(packageFolder)
 
     function compiledElsewhere(
       { sources: compiled, ...fields }: BuildRecord,
@@ -255,7 +257,8 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     if (part === 'code' && !existsSync(outputFolder)) {
       return `model ${module}: no model-level bin at ${outputFolder} — build the model first (payload must come from the model-level bin, never <Model>/<Module>/bin)`
     }
-    const { record, outputTime, otherOrigin } = await load({ folders, module, part })
+    const models = await readModelFolders(packageFolder)
+    const { record, outputTime, otherOrigin } = await load({ folders, module, part }, models)
     if (part === 'code' && outputTime === 0)
       return `model ${module}: bin folder ${outputFolder} is empty — build the model first`
     const selected = elements ? elementFilter(elements) : filter
@@ -288,7 +291,8 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     const packageFolder = join(root, module)
     const outputFolder = join(folders.compiled, module, output)
     const path = await pathOf(outputFolder)
-    const { record, outputTime } = await load({ folders, module, part })
+    const models = await readModelFolders(packageFolder)
+    const { record, outputTime } = await load({ folders, module, part }, models)
     // Read before the compile: a file that is saved while it runs counts as not compiled.
     const selected = elements ? elementFilter(elements) : filter
     const current = await readSourceTimes(packageFolder, selected)
@@ -299,7 +303,7 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     const before: Omit<BuildRecord, 'outputTime'> = {
       ...(record ?? { needsFullCompile: true }),
       root,
-      models: await readModelFolders(packageFolder),
+      models,
       sources: compiled,
     }
     // A project's compile that fails or is stopped leaves the rest of the package as it was.
