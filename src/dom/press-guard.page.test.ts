@@ -36,6 +36,7 @@ beforeEach(async () => {
 
 test.each([
   ['the same button', () => void showButton('Next'), ['Next', 'Next']],
+  ['a button for single presses', () => void (showButton('Build').dataset.singlePress = ''), ['Build']],
   ['a button in its place', () => void showButton('Reload', () => showButton("Don't Save")), ['Reload']],
   [
     'its new label',

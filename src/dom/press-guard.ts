@@ -33,7 +33,8 @@ interface Series {
 /**
  * Makes a press count only for what was there when it began. The second click of a double click, and an Enter or Space
  * that is held or quickly pressed again, do nothing if they hit something else than the first press: a dialog, row or
- * document that has just appeared, or a button that has another label now. Events from code always count.
+ * document that has just appeared, or a button that has another label now. On a button with `data-single-press`, they
+ * never count. Events from code always do.
  *
  * Call this before other listeners are added. Events don't reveal the elements in `closedRoot`, so pass it.
  */
@@ -128,6 +129,8 @@ const isQuick = ({ timeStamp }: Event, series: Series | undefined) =>
   series !== undefined && timeStamp - series.at < SERIES_PAUSE_MS
 
 function isSame(first: Hit, hit: Hit): boolean {
+  // What the first press has started would refuse a second one, or fail again.
+  if (first !== hit && hit.element.matches('[data-single-press]')) return false
   const isRow = hit.element.matches(ROW)
   if (first.element === hit.element) return isRow || first.label === hit.label
   // Opening a document or a branch can draw the row anew.

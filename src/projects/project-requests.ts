@@ -24,15 +24,8 @@ export async function guardedBridgeCall<T>(request: Promise<T>, failureText: str
   }
 }
 
-/** A second press within this time belongs to the first, and would only be refused. */
-const DOUBLE_PRESS_MS = 500
-let lastPressAt = -Infinity
-
 /** Reports only a failure to start; the build service reports the progress. */
 export async function runProjectBuild({ projects } = bridge.currentContext()): Promise<void> {
-  const sinceLastPress = performance.now() - lastPressAt
-  lastPressAt = performance.now()
-  if (sinceLastPress < DOUBLE_PRESS_MS) return
   const result = await guardedBridgeCall(projects.build(), 'could not start the project build')
   if (result && !result.ok && result.reason) showToast(result.reason, 'error')
 }

@@ -51,6 +51,11 @@ export function createProjectsView(host: ProjectsViewHost): ProjectsView {
     onchange: () => activate(picker.value || null),
     onkeydown: openOnChoosingKey,
   })
+  const buildButton = projectButton('Build', {
+    title: 'Build the active project (element-scoped compile; honors Synchronize database on build)',
+    onclick: () => runProjectBuild(context),
+  })
+  buildButton.dataset.singlePress = ''
   const activeProjectButtons = [
     projectButton('Close', {
       title: 'Close the active project (the file stays on disk)',
@@ -60,10 +65,7 @@ export function createProjectsView(host: ProjectsViewHost): ProjectsView {
       title: "Delete the active project's .rnrproj file (recycle bin)",
       onclick: deleteProject,
     }),
-    projectButton('Build', {
-      title: 'Build the active project (element-scoped compile; honors Synchronize database on build)',
-      onclick: () => runProjectBuild(context),
-    }),
+    buildButton,
   ]
   const toolbar = h(
     'div',

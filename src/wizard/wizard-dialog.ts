@@ -72,7 +72,12 @@ export async function openWizardDialog(
   const note = h('p', { className: 'wizard-active-model-note note' })
   const back = formButton('Back', { className: 'wizard-back', onclick: goBack })
   const next = formButton('Next', { className: 'wizard-next', primary: true, onclick: goToNext })
-  const finish = formButton('Finish', { className: 'wizard-finish', primary: true, onclick: onFinishClick })
+  const finish = formButton('Finish', {
+    className: 'wizard-finish',
+    primary: true,
+    onclick: () => commit().catch(reportUnexpected),
+  })
+  finish.dataset.singlePress = ''
   const cancel = formButton('Cancel', { className: 'wizard-cancel', onclick: () => dialog.requestClose() })
   const dialog = openModalDialog({
     id: 'wizard-overlay',
@@ -289,11 +294,6 @@ export async function openWizardDialog(
     isPreviewOk = preview.existing.length === 0
     updateFrame()
     if (document.activeElement === dialog.parts.box) openAfter.focus()
-  }
-
-  function onFinishClick({ detail: clickCount }: MouseEvent) {
-    // The first click of a double click may have failed already.
-    if (clickCount < 2) commit().catch(reportUnexpected)
   }
 
   async function commit() {
