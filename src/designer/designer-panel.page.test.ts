@@ -99,6 +99,22 @@ test('typing goes on while an edit is under way, and Save waits for all typed va
   expect(await page.$('[data-key=Help] input:focus')).not.toBeNull()
 })
 
+test('what is typed right after another node was selected does not reach the previous one', async () => {
+  const { answer, called } = await openPanel()
+  await answer('designer.command', { ok: true, state: stateWith(['A', 'B'], true) })
+  // In one task, as when the page is too busy to show the other node in between.
+  await page.evaluate((label) => {
+    document.querySelector<HTMLElement>('.designer-nodes .row:nth-child(3)')!.click()
+    document.querySelector<HTMLElement>(label)!.focus()
+    document.execCommand('insertText', false, 'for B')
+  }, LABEL)
+  await page.waitForSelector('.property-grid:not([inert])')
+  await page.type(LABEL, 'B\n')
+  await expect
+    .poll(() => called('designer.command'))
+    .toMatchObject([[{ intent: { nodeId: 'B', value: 'B' } }]])
+})
+
 test('a refused text stays in its field beside the message until it is accepted or discarded', async () => {
   const { answer, called, open, texts } = await openPanel()
   const valueIn = (selector: string) => page.$eval(selector, (input) => (input as HTMLInputElement).value)

@@ -59,12 +59,17 @@ export function createInspectorView(session: DesignerPanelSession) {
 
   async function show(nodeId: string | undefined) {
     const isCurrent = latest.begin()
-    const clearing = nodeId !== shownNodeId && setTimeout(() => isCurrent() && clear(), CLEAR_DELAY_MS)
+    const isOther = nodeId !== shownNodeId
+    // The next click and text are meant for the new node. A busy page handles them before any response or timer.
+    if (isOther && grid.element.contains(document.activeElement)) element.focus({ preventScroll: true })
+    grid.element.inert = isOther
+    const clearing = isOther && setTimeout(() => isCurrent() && clear(), CLEAR_DELAY_MS)
     const content = await load(nodeId)
     if (clearing) clearTimeout(clearing)
     // While an edit is under way, these values are older than what the user typed. Its response redraws the view.
     if (!isCurrent() || (session.isBusy() && nodeId === shownNodeId)) return
     shownNodeId = nodeId
+    grid.element.inert = false
     setText(title, content.title)
     setText(note, content.note)
     setText(xml, content.xml)
@@ -76,7 +81,7 @@ export function createInspectorView(session: DesignerPanelSession) {
     else if (edited?.focused === document.activeElement) focusEditor(edited.key)
   }
 
-  /** Otherwise, what is meant for the node that is being loaded would be typed into the fields of the previous one. */
+  /** Shows that the fields of the previous node can't be used any more. */
   function clear() {
     shownNodeId = undefined
     keepFocusIn(element, () => grid.show('', []))
