@@ -1,10 +1,13 @@
 import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { mergeTexts } from '@tarn-forge/common/merge-texts'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { isWholeElement } from '@tarn-forge/xml-metadata/is-whole-element'
+import { Selection } from 'monaco-editor/editor/common/core/selection.js'
+import type * as Monaco from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
 import { wasFocusedLast } from '../dom/last-focused-window'
 import { dispatch } from '../dom/page-events'
@@ -122,6 +125,8 @@ interface DiskState {
   isBeforeRename: boolean
   /** Whether a change of the file is merged after the next edit, because there is something to redo. */
   awaitsEdit: boolean
+  /** The text after the user's last edit, to which Redo can return. */
+  editedText: Monaco.editor.ITextSnapshot | undefined
   /** Runs for a while after an Undo or Redo, because the user may want to press Redo. */
   redoTimer: number | undefined
   /** The file's document. A rename replaces it. */
@@ -180,6 +185,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
       mayBeIncomplete: model.getLanguageId() === 'xml' && text !== '' && !isWholeElement(text),
       isBeforeRename: false,
       awaitsEdit: false,
+      editedText: undefined,
       redoTimer: undefined,
       model,
       enqueueWrite: createTaskQueue(),
@@ -208,7 +214,7 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
   function followUndo(model: TextModel, disk: DiskState, isUndoing: boolean, isRedoing: boolean) {
     const version = model.getAlternativeVersionId()
     disk.file = followVersion(disk.file, version, isUndoing || isRedoing)
-    if (!isUndoing && !isRedoing) return
+    if (!isUndoing && !isRedoing) return void (disk.editedText = model.createSnapshot())
     window.clearTimeout(disk.redoTimer)
     disk.redoTimer = window.setTimeout(() => (disk.redoTimer = undefined), REDO_WAIT_MS)
     if (!disk.file.mergedVersions.includes(version)) return
@@ -307,6 +313,31 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
     views.set(model, null)
   }
 
+  /** Returns the saved text with the edits that Redo would restore, and with the changes of the new text. */
+  function mergeUndone(model: TextModel, text: string): string | undefined {
+    const edited = track(model).editedText
+    if (!edited || !model.canRedo()) return undefined
+    let undone = ''
+    for (let part = edited.read(); part !== null; part = edited.read()) undone += part
+    return mergeTexts(model.getValue(), text, undone)
+  }
+
+  /** Lets Redo return to a text, and to the end of what it restores. */
+  function addRedo(model: TextModel, text: string) {
+    const view = viewOf(model)
+    const endOf = (range: Monaco.Range) => {
+      // Restored lines include their last line break.
+      const { length } = model.getValueInRange(range).trimEnd()
+      const end = model.getPositionAt(model.getOffsetAt(range.getStartPosition()) + length)
+      return Selection.fromPositions(end)
+    }
+    replaceText(model, text, {
+      ...(view && { before: selectionsOf(view) }),
+      after: (replaced) => replaced.slice(0, 1).map(({ range }) => endOf(range)),
+    })
+    void model.undo()
+  }
+
   function loadText(model: TextModel, text: string) {
     const uri = model.uri.toString()
     const disk = track(model)
@@ -317,7 +348,9 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
       if (hadEdits) disk.file = receiveDiskText(disk.file, { hash: textHash(text), text })
       const hasHistory = model.canUndo() || model.canRedo()
       const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : reloadText
+      const undone = hadEdits ? undefined : mergeUndone(model, text)
       replace(model, text)
+      if (undone !== undefined && textHash(undone) !== textHash(text)) addRedo(model, undone)
     }
     disk.file = withDiskText(disk.file, text, model.getAlternativeVersionId())
     disk.isBeforeRename = false

@@ -772,6 +772,25 @@ test('unsaved text receives a change of its file only when there is nothing to r
   await expect.poll(() => page.evaluate(() => groups.activeEditor().getValue())).toBe('1a\nb\nC')
 })
 
+test('Redo still works after another program has changed a file without unsaved text', async () => {
+  const shown = () => page.evaluate(() => groups.activeEditor().getValue())
+  const change = async (text: string) => {
+    await page.evaluate((text) => void (disk.cid = text), text)
+    await choose('fsops.onChanged', { parent: '' })
+    await advanceClock(page, 2000)
+    await expect.poll(shown).toBe(text)
+  }
+  await change('a\nb\nc')
+  await run('type', '1')
+  await run('undo')
+  await change('a\nb\nC')
+  await change('a\nb\nC2')
+  expect(await tabs()).toEqual(['ann bob cid'])
+  expect(await run('redo')).toBe('1a\nb\nC2')
+  await choose('file.onMenuSave')
+  expect((await files()).cid).toBe('1a\nb\nC2')
+})
+
 test('Redo returns to where the user was typing, although Undo has shown a reloaded change', async () => {
   await run('type', 'x')
   await choose('file.onMenuSave')

@@ -1,12 +1,13 @@
 import { findChangedLines } from '@tarn-forge/common/changed-lines'
 import { Selection } from 'monaco-editor/editor/common/core/selection.js'
+import type * as Monaco from 'monaco-editor/editor.js'
 import type { TextModel } from '../editor/editor-types'
 
 /** What Undo and Redo select. */
 interface Selected {
   before?: Selection[]
-  /** Called when the text has been replaced. */
-  after?: () => Selection[] | null
+  /** Called with what has been replaced in the new text. */
+  after?: (replaced: { range: Monaco.Range }[]) => Selection[] | null
 }
 
 /**
