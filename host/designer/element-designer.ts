@@ -5,8 +5,8 @@ import type { AnyDesignerSession } from '@tarn-forge/xml-metadata/designer/node-
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import type { DesignerContent, DesignerHistoryState, DesignerSnapshot } from './channels'
+import type { RecordedHistory } from './edit-history'
 import type { UncheckedIntent } from './intent-fields'
-import type { RecordedHistory } from './recorded-edits'
 import type { DataSourceElement } from './table-fields'
 
 /** An open engine session of either kind. */

@@ -9,7 +9,7 @@ import { findXmlError } from '@tarn-forge/xml-metadata/object-tree'
 import type { ElementDesigner, ElementLookups } from './element-designer'
 import { metaOf } from './element-paths'
 import { createFormDesigner } from './form-designer'
-import { createRecordingDesigner } from './recorded-edits'
+import { createRecordingDesigner } from './recording-designer'
 import { createStructuredDesigner } from './structured-designer'
 
 export interface ElementSource {

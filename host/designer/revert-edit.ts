@@ -7,10 +7,10 @@ import {
   type SingleCommand,
 } from '@tarn-forge/xml-metadata/designer/commands'
 import { findPropertyValue, findShownValue } from '@tarn-forge/xml-metadata/designer/node-identity'
+import type { RecordedEdit } from './edit-recorder'
 import type { EngineDesigner } from './element-designer'
 import { isEditedBy } from './intent-fields'
 import { indexAt } from './node-place'
-import type { RecordedEdit } from './recorded-edits'
 
 /** Reverts a saved edit and returns the command that makes it again, or undefined if others have changed the same. */
 export async function revertEdit(

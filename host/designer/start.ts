@@ -3,7 +3,7 @@
 // `packages/xml-metadata/designer/`) share their commands (`commands.ts`) and the undo history (`session.ts`).
 //
 // A save splices all edits into the text that was last read. When the file has changed, the new text is opened and the
-// edits are repeated on it (`recorded-edits.ts`); those that no longer fit wait for the user's decision. The designer
+// edits are repeated on it (`repeat-edits.ts`); those that no longer fit wait for the user's decision. The designer
 // only warns about other elements that still use an old name (`rename-warnings.ts`), and about tables and fields that
 // don't exist (`binding-warnings.ts`).
 //
