@@ -354,7 +354,7 @@ function createHostContext(
     settings,
     openContext,
     status: createStatusStore(log, (snapshot) => router.broadcast('status:update', snapshot)),
-    operations: createLroRegistry(),
+    operations: createLroRegistry(openContext),
     rootSwitch: createRootSwitch(),
     changeFiles: createFileChangeLock(),
     useCompiledOutput: createCompiledOutputLock(),

@@ -1,5 +1,6 @@
 import { setUnexpectedReporter } from '@tarn-forge/common/report-unexpected'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { createOpenContext } from '../environment/open-context'
 import type { LogRecord } from '../log/log-file'
 import type { LroChange } from './channels'
 import { createLongRunningOperation } from './long-running-operation'
@@ -16,7 +17,7 @@ function setUp({ onCancel, historyCap }: { onCancel?: () => void; historyCap?: n
   const changes: LroChange[] = []
   let names = 0
   const log = { record: (record: LogRecord) => void records.push(record), newOpId: () => `op-${++names}` }
-  const registry = createLroRegistry(historyCap)
+  const registry = createLroRegistry(createOpenContext({}), historyCap)
   registry.subscribe((change) => void changes.push(change))
   const operation = createLongRunningOperation({ channel: 'compile', kind: 'build', log, registry, onCancel })
   function begin(detail?: string) {

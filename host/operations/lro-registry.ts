@@ -1,4 +1,5 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
+import type { OpenContextStore } from '../environment/open-context'
 import type { LroChange, LroOutcome, LroSnapshot, LroState } from './channels'
 
 /** Tracks the host's long-running operations: the running ones and the most recently finished. */
@@ -27,13 +28,36 @@ interface LroEntry
 /** Only the given fields change. */
 export type LroPatch = Partial<Pick<LroSnapshot, 'label' | 'progress' | 'cancelRequested' | 'canCancelAgain'>>
 
-export function createLroRegistry(historyCap = 50): LroRegistry {
+interface LiveOperation {
+  op: LroSnapshot
+  /** The name of the environment that it works in. */
+  environment: string
+  cancel: LroEntry['cancel']
+}
+
+export function createLroRegistry(
+  { current, follow, onReplaced }: Pick<OpenContextStore, 'current' | 'follow' | 'onReplaced'>,
+  historyCap = 50,
+): LroRegistry {
   const changed = createEmitter<[LroChange]>()
-  const live = new Map<string, { op: LroSnapshot; cancel: LroEntry['cancel'] }>()
+  const live = new Map<string, LiveOperation>()
   let finished: LroSnapshot[] = []
 
+  onReplaced((now, before) => {
+    if (now.environment.name === before.environment.name) return
+    for (const entry of live.values()) changed.emit({ type: 'updated', op: withEnvironment(entry) })
+  })
+
+  /** Names the environment while another one is open, which can have packages of the same names. */
+  function withEnvironment({ op, environment }: LiveOperation): LroSnapshot {
+    const label = op.label || op.kind
+    // The label of a cloud deploy has the name already.
+    if (environment === follow(current).environment.name || label.includes(environment)) return op
+    return { ...op, label: `${label} (${environment})` }
+  }
+
   return {
-    list: () => [...Array.from(live.values(), ({ op }) => op), ...finished],
+    list: () => [...Array.from(live.values(), withEnvironment), ...finished],
     subscribe: changed.on,
     cancel: (opId, reason) => live.get(opId)?.cancel(reason) ?? false,
 
@@ -48,21 +72,22 @@ export function createLroRegistry(historyCap = 50): LroRegistry {
         outcome: null,
         summary: null,
       }
-      live.set(opId, { op, cancel })
-      changed.emit({ type: 'began', op })
+      const started = { op, environment: current().environment.name, cancel }
+      live.set(opId, started)
+      changed.emit({ type: 'began', op: withEnvironment(started) })
     },
     noteUpdate(opId, patch) {
       const entry = live.get(opId)
       if (!entry) return
       entry.op = { ...entry.op, ...patch }
-      changed.emit({ type: 'updated', op: entry.op })
+      changed.emit({ type: 'updated', op: withEnvironment(entry) })
     },
     noteFinished(opId, outcome, summary) {
       const entry = live.get(opId)
       if (!entry) return
       live.delete(opId)
       const finishedAt = new Date().toISOString()
-      const op = { ...entry.op, state: stateForOutcome(outcome), outcome, summary, finishedAt }
+      const op = { ...withEnvironment(entry), state: stateForOutcome(outcome), outcome, summary, finishedAt }
       finished = [op, ...finished].slice(0, historyCap)
       changed.emit({ type: 'finished', op })
     },

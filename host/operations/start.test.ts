@@ -25,3 +25,18 @@ test('a page lists, watches and cancels operations', async () => {
     ['lro:changed', { type: 'updated', op: { cancelRequested: true } }],
   ])
 })
+
+test('an operation of another environment than the open one names its own', async () => {
+  const { openContext, log, operations: registry } = testHost()
+  const open = (name: string) =>
+    openContext.replace({ environment: { kind: 'local-onebox', name, metadataRoot: '' } })
+  const operation = createLongRunningOperation({ channel: 'compile', kind: 'build', log, registry })
+  const labels: unknown[] = []
+  registry.subscribe(({ op }) => labels.push(op.label))
+  open('A')
+  const begun = operation.begin('Isv')
+  open('B')
+  if (begun.ok) operation.finish(begun.handle, 'succeeded', '')
+  operation.begin('Isv')
+  expect(labels).toEqual(['Isv', 'Isv (A)', 'Isv (A)', 'Isv'])
+})

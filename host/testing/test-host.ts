@@ -49,7 +49,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     settings: settingsFile,
     openContext,
     status: createStatusStore(log, () => {}),
-    operations: createLroRegistry(),
+    operations: createLroRegistry(openContext),
     rootSwitch: createRootSwitch(),
     changeFiles: createFileChangeLock(),
     useCompiledOutput: createCompiledOutputLock(),
