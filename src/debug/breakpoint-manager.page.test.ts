@@ -217,8 +217,9 @@ test('a session asks about unsaved text before it starts', async () => {
   expect((await lastSync())?.files['file:///aot/c.xpp']).toMatchObject([{ line: 2, programLine: 2 }])
   await host.answer('debug.request', {
     ok: true,
-    body: { stackFrames: [{ line: 2, source: { path: '/aot/c.xpp' } }] },
+    body: { stackFrames: [{ line: 2, source: { path: '/repository/c.xpp' } }] },
   })
+  await host.answer('files.documentPath', '/aot/c.xpp') // The package is linked.
   await host.push('debug.onEvent', { event: 'stopped', body: { threadId: 1 } })
   await page.waitForSelector('.debug-frames ::-p-text(c.xpp:5)')
   await host.push('debug.onState', ended)

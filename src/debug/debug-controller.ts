@@ -252,7 +252,8 @@ export function createDebugController(
     // A fast step goes from one stop to the next without a phase in between that would clear the mark.
     stopLine.clear()
     if (!result.ok) return writeError(`stackTrace failed: ${result.reason}`)
-    const frames = framesOf(result.body)
+    const frames = await Promise.all(framesOf(result.body).map(withDocumentPath))
+    if (!isCurrent()) return
     showFrames(
       frames.map((frame) =>
         frame.path ? { ...frame, line: program.toPresent(pathToFileUri(frame.path), frame) } : frame,
@@ -260,8 +261,7 @@ export function createDebugController(
     )
     const shown = await firstWithSource(frames)
     if (!shown || !isCurrent()) return
-    const uri = pathToFileUri(await opener.documentPath(shown.path))
-    if (!isCurrent()) return
+    const uri = pathToFileUri(shown.path)
     const line = program.toPresent(uri, shown)
     // What is typed next would end up in the file that it opens.
     if (hasTypedSince(lastCommandAt) && document.hasFocus())
@@ -271,6 +271,11 @@ export function createDebugController(
       if (isCurrent() && isFocusFree()) editorGroups.activeEditor().focus()
     }
     if (isCurrent()) stopLine.show(uri, line)
+  }
+
+  /** The adapter can name the file of a linked package by the link's target. */
+  async function withDocumentPath(frame: CallFrame): Promise<CallFrame> {
+    return frame.path ? { ...frame, path: await opener.documentPath(frame.path) } : frame
   }
 
   function writeError(text: string) {
