@@ -220,8 +220,10 @@ test('a session asks about unsaved text before it starts', async () => {
     body: { stackFrames: [{ line: 2, source: { path: '/repository/c.xpp' } }] },
   })
   await host.answer('files.documentPath', '/aot/c.xpp') // The package is linked.
-  await host.push('debug.onEvent', { event: 'stopped', body: { threadId: 1 } })
+  const body = { threadId: 1, reason: 'exception', text: 'Division by zero' }
+  await host.push('debug.onEvent', { event: 'stopped', body })
   await page.waitForSelector('.debug-frames ::-p-text(c.xpp:5)')
+  await page.waitForSelector('.debug-panel ::-p-text(Stopped by an exception: Division by zero)')
   await host.push('debug.onState', ended)
 
   // An element of another environment that can't be saved doesn't matter.

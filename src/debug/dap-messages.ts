@@ -24,6 +24,12 @@ export function stoppedThreadOf(stoppedBody: unknown): number {
   return numberIn(stoppedBody, 'threadId') ?? DEFAULT_THREAD_ID
 }
 
+/** Returns what the adapter says about the exception that has stopped the program, if one has. */
+export function exceptionOf(stoppedBody: unknown): string | undefined {
+  if (textIn(stoppedBody, 'reason') !== 'exception') return undefined
+  return textIn(stoppedBody, 'text') ?? textIn(stoppedBody, 'description') ?? 'no details'
+}
+
 export function firstThreadOf(threadsBody: unknown): number {
   return numberIn(listIn(threadsBody, 'threads')[0], 'id') ?? DEFAULT_THREAD_ID
 }

@@ -18,6 +18,7 @@ import type { BreakpointManager } from './breakpoint-manager'
 import {
   type CallFrame,
   DEFAULT_THREAD_ID,
+  exceptionOf,
   firstThreadOf,
   framesOf,
   outputOf,
@@ -136,10 +137,13 @@ export function createDebugController(
 
   function onAdapterEvent({ event, body }: DebugAdapterEvent) {
     switch (event) {
-      case 'stopped':
+      case 'stopped': {
+        const exception = exceptionOf(body)
+        if (exception) writeError(`Stopped by an exception: ${exception}`)
         pausedThread = stoppedThreadOf(body)
         setPhase('paused')
         return void showStop(pausedThread).catch(reportUnexpected)
+      }
       case 'continued':
       case 'terminated':
       case 'exited':
