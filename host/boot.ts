@@ -245,6 +245,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   })
   startProjectBuildService(host, {
     getAotRoot,
+    findOtherModelCopy: projects.findOtherModelCopy,
     getContext: projects.getActiveProjectContext,
     runBuild: build.buildRun,
   })

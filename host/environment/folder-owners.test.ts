@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { udeProfile } from '../testing/ude-profile'
-import { findForeignFolder, findOtherOwners } from './folder-owners'
+import { findForeignFolder, findModelOwner, findOtherOwners } from './folder-owners'
 
 const base = tempFolder({ 'a/x': '', 'b/x': '', '10.0.40/PackagesLocalDirectory/x': '' })
 symlinkSync(join(base, 'b'), join(base, 'link-to-b'), 'junction')
@@ -31,6 +31,15 @@ test.each([
 ])('%s, used by the environment with %s, belongs to %j', async (folder, ownFolder, owners) => {
   const found = await findOtherOwners(settings, join(base, folder), join(base, ownFolder))
   expect(found.map(({ name }) => name)).toEqual(owners)
+})
+
+test('a model in a repository belongs to the environment that links its package', async () => {
+  const repository = tempFolder({ 'Isv/Isv/x': '', 'Unlinked/Unlinked/x': '' })
+  symlinkSync(join(repository, 'Isv'), join(base, 'b/Isv'), 'junction')
+  const findOwner = async (folder: string) =>
+    (await findModelOwner(settings, join(repository, folder)))?.name ?? null
+  expect(await findOwner('Isv/Isv')).toBe('B')
+  expect(await findOwner('Unlinked/Unlinked')).toBeNull()
 })
 
 test('nothing is sent from a folder that only another environment names, nor under an unknown profile', async () => {

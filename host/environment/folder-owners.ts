@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { isInside, isRealPathInside, isSameFolder, isSamePath, listLinks } from '../disk/inside'
@@ -25,14 +25,31 @@ export async function findOtherOwners(
   ownFolder: string,
 ): Promise<FolderOwner[]> {
   if (await isNamedBy(ownFolder, folder)) return []
-  const profiles = listSetting(settings, environmentProfiles.entriesKey)
+  const profiles = listFolderOwners(settings)
+  const areOwners = await Promise.all(profiles.map(({ metadataRoot }) => isNamedBy(metadataRoot, folder)))
+  return profiles.filter((_, index) => areOwners[index])
+}
+
+function listFolderOwners(settings: SettingsEnvelope): FolderOwner[] {
+  return listSetting(settings, environmentProfiles.entriesKey)
     .map(fieldsOf)
     .map(({ name, metadataRoot }) => ({
       name: optionalString(name) ?? '(unnamed)',
       metadataRoot: optionalString(metadataRoot) ?? '',
     }))
-  const areOwners = await Promise.all(profiles.map(({ metadataRoot }) => isNamedBy(metadataRoot, folder)))
-  return profiles.filter((_, index) => areOwners[index])
+}
+
+/** Returns the first environment whose metadata folder has this model folder, or a link to it or its package. */
+export async function findModelOwner(
+  settings: SettingsEnvelope,
+  modelFolder: string,
+): Promise<FolderOwner | undefined> {
+  const relPath = join(basename(dirname(modelFolder)), basename(modelFolder))
+  for (const owner of listFolderOwners(settings)) {
+    const own = owner.metadataRoot && join(owner.metadataRoot, relPath)
+    if (own && (await isSameFolder(own, modelFolder).catch(() => false))) return owner
+  }
+  return undefined
 }
 
 /** Returns whether `findOtherOwners` finds any. */

@@ -8,11 +8,14 @@ const refs = (...items: string[]) =>
     return { axType, name, folder: '' }
   })
 
-async function build(model: string | null, syncDbOnBuild = false, refused?: true) {
+async function build(model: string | null, syncDbOnBuild = false, refused?: true, environment?: string) {
   const runBuild = vi.fn(async (_request: unknown) => ({ refused }))
   const result = await handleProjectBuild({
     getContext: async () =>
-      model === null ? null : { name: 'P', model, syncDbOnBuild, elements: refs('AxTable T') },
+      model === null
+        ? null
+        : { name: 'P', absPath: '/P.rnrproj', model, syncDbOnBuild, elements: refs('AxTable T') },
+    findOtherEnvironment: async () => environment,
     findPackage: async (name) => (name === 'Base' ? 'Suite' : undefined),
     listPackages: async () => [
       { name: 'Suite', modules: ['Foundation', 'Sales'] },
@@ -36,10 +39,11 @@ test.each([
   })
 })
 
-test('a build is refused without a project, without a model and while another one runs', async () => {
+test('a build is refused without a project or model, in another environment, and while another one runs', async () => {
   const refusal = (text: string) => ({ ok: false, reason: expect.stringContaining(text) })
   expect(await build(null)).toEqual({ result: refusal('no active project') })
   expect(await build(' ')).toEqual({ result: refusal('"P" has no XppModel') })
+  expect(await build('Sales', false, undefined, 'A')).toEqual({ result: refusal('belongs to "A"') })
   expect((await build('Sales', false, true)).result).toEqual(refusal('Cancel Build'))
 })
 

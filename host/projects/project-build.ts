@@ -3,11 +3,13 @@ import { sameName } from '@tarn-forge/common/model-rules'
 import type { ModelFolderEntry } from '../aot/channels'
 import { listModelFolders } from '../aot/roots'
 import type { BuildRequest, BuildState } from '../build/channels'
+import { findModelOwner } from '../environment/folder-owners'
 import type { HostContext } from '../host-context'
 import { readModel } from '../models/descriptors'
 import type { ActiveProjectContext } from './channels'
+import type { FindOtherModelCopy } from './model-copies'
 
-type BuiltProject = Pick<ActiveProjectContext, 'name' | 'model' | 'syncDbOnBuild' | 'elements'>
+type BuiltProject = Pick<ActiveProjectContext, 'name' | 'absPath' | 'model' | 'syncDbOnBuild' | 'elements'>
 
 interface Dependencies {
   /** Reads the active project from its file. */
@@ -17,17 +19,29 @@ interface Dependencies {
 }
 
 export function startProjectBuildService(
-  { router, status }: Pick<HostContext, 'router' | 'status'>,
-  { getAotRoot, ...deps }: Dependencies & { getAotRoot(): string },
+  { router, settings, status }: Pick<HostContext, 'router' | 'settings' | 'status'>,
+  {
+    getAotRoot,
+    findOtherModelCopy,
+    ...deps
+  }: Dependencies & { getAotRoot(): string; findOtherModelCopy: FindOtherModelCopy },
 ): void {
   const listPackages = () => listModelFolders(getAotRoot(), (line) => status.logLine('compile', line))
   const findPackage = async (model: string) => (await readModel(getAotRoot(), model))?.packageFolder
-  router.handle('projects:build', () => handleProjectBuild({ ...deps, findPackage, listPackages }))
+  async function findOtherEnvironment({ absPath, model }: BuiltProject) {
+    const copy = await findOtherModelCopy(absPath, model)
+    return copy ? (await findModelOwner(settings.load(), copy.own))?.name : undefined
+  }
+  router.handle('projects:build', () =>
+    handleProjectBuild({ ...deps, findOtherEnvironment, findPackage, listPackages }),
+  )
 }
 
 /** Builds the active project. A build that ran is `ok` whatever its outcome, which the build service reports. */
 export async function handleProjectBuild(
   deps: Dependencies & {
+    /** Returns the name of the environment that the project belongs to, unless that is the open one. */
+    findOtherEnvironment(project: BuiltProject): Promise<string | undefined>
     /** Returns the package whose descriptors name the model. */
     findPackage(model: string): Promise<string | undefined>
     listPackages(): Promise<ModelFolderEntry[]>
@@ -39,6 +53,13 @@ export async function handleProjectBuild(
   const { name, model, syncDbOnBuild, elements } = project
   if (!model.trim())
     return refuse(`project "${name}" has no XppModel property — set the project's model before building`)
+
+  // The open environment can have a model of the same name.
+  const environment = await deps.findOtherEnvironment(project)
+  if (environment)
+    return refuse(
+      `project "${name}" belongs to "${environment}" — select that environment in the status bar, then build`,
+    )
 
   const packageName =
     (await deps.findPackage(model.trim())) ?? packageOfFolder(await deps.listPackages(), model.trim())
