@@ -1,4 +1,4 @@
-import { contentEnd, type ElementSpan, scanXml, XmlError } from '@tarn-forge/xml-metadata/scan-xml'
+import { contentEnd, type ElementSpan, scanIfWellFormed } from '@tarn-forge/xml-metadata/scan-xml'
 
 /** A property in an element's XML, such as `<DataField>Rate</DataField>`. */
 export interface MarkupProperty {
@@ -19,15 +19,10 @@ interface MarkupElement {
 /** Returns the property whose value the offset touches; null elsewhere and in malformed XML. */
 export function propertyAt(text: string, offset: number): MarkupProperty | null {
   const spans: ElementSpan[] = []
-  try {
-    let span: ElementSpan | undefined = scanXml(text)
-    while (span) {
-      spans.unshift(span)
-      span = span.children.find(({ start, end }) => start < offset && offset < end)
-    }
-  } catch (error) {
-    if (error instanceof XmlError) return null
-    throw error
+  let span = scanIfWellFormed(text)
+  while (span) {
+    spans.unshift(span)
+    span = span.children.find(({ start, end }) => start < offset && offset < end)
   }
   const [property, ...path] = spans
   if (!property || path.length === 0 || !isLeaf(property)) return null

@@ -102,7 +102,7 @@ export function spawnHost(
 }
 
 /** Puppeteer doesn't count the windows of an isolated web app among the browser's pages. */
-export async function openPages(browser: Browser): Promise<Page[]> {
+async function openPages(browser: Browser): Promise<Page[]> {
   const isWindow = (url: string) => /^(http|isolated-app):/.test(url)
   const pages = await Promise.all(
     browser

@@ -6,7 +6,7 @@ import {
   namedElementTypes,
   RECORD_TYPES,
 } from '@tarn-forge/xml-metadata/named-elements'
-import { contentEnd, type ElementSpan, scanXml, XmlError } from '@tarn-forge/xml-metadata/scan-xml'
+import { contentEnd, type ElementSpan, scanIfWellFormed } from '@tarn-forge/xml-metadata/scan-xml'
 import { collectUses, filesWithCode, isIdentifier, methodsWith } from './member-uses'
 import { propertyWord } from './property-words'
 import type { MemberUse } from './rows'
@@ -122,10 +122,6 @@ function hasProperty(text: string, type: string, name: string): boolean {
       return namedElementTypes({ name: child.tag, path: path.map(toPlace) })?.includes(type) === true
     })
   }
-  try {
-    return isNamedIn([scanXml(text)])
-  } catch (error) {
-    if (error instanceof XmlError) return false
-    throw error
-  }
+  const root = scanIfWellFormed(text)
+  return root !== undefined && isNamedIn([root])
 }

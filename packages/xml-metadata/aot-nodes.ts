@@ -1,6 +1,6 @@
 // A flat view of an element's nodes, offered by this library. The application doesn't call it yet.
 import { isChildTag, isNode, parseXml, textOf, type XmlNode, type XmlValue } from './object-tree'
-import { type ElementSpan, groupByTag, scanXml, XmlError } from './scan-xml'
+import { type ElementSpan, groupByTag, scanIfWellFormed, XmlError } from './scan-xml'
 
 /** Longer property values are cut to this many characters. */
 export const AOT_PROPERTY_VALUE_MAX = 256
@@ -59,13 +59,8 @@ export function extractAotNodes({ rootTag, rootNode }: AotDocument, sourceText?:
 }
 
 function scanRoot(text: string, tag: string): ElementSpan | undefined {
-  try {
-    const root = scanXml(text)
-    return root.tag === tag ? root : undefined
-  } catch (error) {
-    if (error instanceof XmlError) return undefined
-    throw error
-  }
+  const root = scanIfWellFormed(text)
+  return root?.tag === tag ? root : undefined
 }
 
 /** Counts lines incrementally from the previous offset, since most nodes come in document order. */

@@ -14,7 +14,7 @@ import {
   findMethodsWithoutClass,
   indentAt,
 } from './find-methods'
-import { contentEnd, type ElementSpan, scanXml, XmlError } from './scan-xml'
+import { contentEnd, type ElementSpan, scanIfWellFormed } from './scan-xml'
 
 const CDATA_START = '<![CDATA['
 const CDATA_END = ']]>'
@@ -344,16 +344,6 @@ function withoutText(xml: string, ranges: readonly TextRange[]): string {
   let text = ''
   for (const { start, end } of ranges) text += xml.slice(text.length, start) + ' '.repeat(end - start)
   return text + xml.slice(text.length)
-}
-
-/** While it is edited, the text need not be well-formed. */
-function scanIfWellFormed(xml: string): ElementSpan | undefined {
-  try {
-    return scanXml(xml)
-  } catch (error) {
-    if (error instanceof XmlError) return undefined
-    throw error
-  }
 }
 
 const childOf = (parent: ElementSpan | undefined, name: string) =>

@@ -39,6 +39,16 @@ export function scanXml(text: string): ElementSpan {
   }
 }
 
+/** Like `scanXml`, but returns undefined for malformed text, which a file can have while it is edited. */
+export function scanIfWellFormed(text: string): ElementSpan | undefined {
+  try {
+    return scanXml(text)
+  } catch (error) {
+    if (error instanceof XmlError) return undefined
+    throw error
+  }
+}
+
 /**
  * The top-level elements of a whole document; a well-formed one has a single one.
  * Document type declarations are refused: entities declared there can grow without bound.

@@ -1,5 +1,5 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
-import { contentEnd, type ElementSpan, scanXml, XmlError } from './scan-xml'
+import { contentEnd, type ElementSpan, scanIfWellFormed } from './scan-xml'
 
 /** Line and column start at 1. */
 export interface SourcePosition {
@@ -45,7 +45,7 @@ export function createXppPositionFinder(xml: string): (position: SourcePosition)
 
 /** Lists the code in the compiler's order: declaration, methods, data sources, controls, closing brace. */
 function assemble(xml: string, lines: LineStarts): Segment[] {
-  const [sourceCode] = descend(rootOf(xml), 'SourceCode')
+  const [sourceCode] = descend(scanIfWellFormed(xml), 'SourceCode')
   const methods = descend(sourceCode, 'Methods', 'Method')
   // Forms and queries keep their declaration in a method.
   const declarationMethod = methods.find((method) => nameOf(method) === 'classDeclaration')
@@ -95,15 +95,6 @@ function assemble(xml: string, lines: LineStarts): Segment[] {
       ...descend(element, 'Fields', 'Field').flatMap(nestedSegments),
       { start: element.start, lineCount: NESTED_FOOTER_LINES, isGenerated: true },
     ]
-  }
-}
-
-function rootOf(xml: string): ElementSpan | undefined {
-  try {
-    return scanXml(xml)
-  } catch (error) {
-    if (error instanceof XmlError) return undefined
-    throw error
   }
 }
 
