@@ -5,6 +5,7 @@ import chevronUpSvg from '@vscode/codicons/src/icons/chevron-up.svg?raw'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
+import { readStored, writeStored } from '../dom/local-storage'
 import { orderedChildren } from '../dom/ordered-children'
 import { isTextField } from '../dom/text-field'
 import { iconButton } from '../widgets/buttons'
@@ -71,7 +72,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   const sashRight = skeletonElement('sash-right')
   const dockRight = skeletonElement('dock-right')
 
-  let state = parseLayout(readStored())
+  let state = parseLayout(readStored(STORAGE_KEY))
   let maximized = false
   let raised = false
   /** The tab whose view was last notified through `onShow`. */
@@ -351,19 +352,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   }
 
   function save() {
-    try {
-      localStorage.setItem(STORAGE_KEY, JSON.stringify(state))
-    } catch {
-      // Storage is full or disabled, so the layout isn't remembered after a reload.
-    }
-  }
-}
-
-function readStored() {
-  try {
-    return localStorage.getItem(STORAGE_KEY)
-  } catch {
-    return null
+    writeStored(STORAGE_KEY, JSON.stringify(state))
   }
 }
 

@@ -1,4 +1,5 @@
 import { listen } from '../dom/listen'
+import { readStored, writeStored } from '../dom/local-storage'
 
 const KEY_PREFIX = 'tarn-forge.scm.message:'
 
@@ -16,24 +17,11 @@ export function createCommitDrafts(onChange: (root: string) => void) {
   })
 
   return {
-    get: (root: string) => drafts.get(root) ?? readStored(root),
+    get: (root: string) => drafts.get(root) ?? readStored(KEY_PREFIX + root) ?? '',
 
     set(root: string, text: string) {
       drafts.set(root, text)
-      try {
-        if (text) localStorage.setItem(KEY_PREFIX + root, text)
-        else localStorage.removeItem(KEY_PREFIX + root)
-      } catch {
-        // Storage is full or disabled, so the message is kept until the page is closed.
-      }
+      writeStored(KEY_PREFIX + root, text || null)
     },
-  }
-}
-
-function readStored(root: string): string {
-  try {
-    return localStorage.getItem(KEY_PREFIX + root) ?? ''
-  } catch {
-    return ''
   }
 }

@@ -1,4 +1,5 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
+import { readStored, writeStored } from '../dom/local-storage'
 
 const STORAGE_KEY = 'tarn-forge.scm.height'
 const SAVE_DELAY_MS = 500
@@ -9,29 +10,13 @@ const SAVE_DELAY_MS = 500
  */
 export function reserveLastHeight(section: HTMLDetailsElement): () => void {
   let isReserved = true
-  section.style.minHeight = `min(${Number(readStored())}px, 45%)`
+  section.style.minHeight = `min(${Number(readStored(STORAGE_KEY))}px, 45%)`
   const save = createDebounce(() => {
-    if (section.open && section.offsetHeight > 0) store(section.offsetHeight)
+    if (section.open && section.offsetHeight > 0) writeStored(STORAGE_KEY, `${section.offsetHeight}`)
   }, SAVE_DELAY_MS)
   new ResizeObserver(() => isReserved || save.schedule()).observe(section)
   return () => {
     isReserved = false
     section.style.minHeight = ''
-  }
-}
-
-function readStored() {
-  try {
-    return localStorage.getItem(STORAGE_KEY)
-  } catch {
-    return null
-  }
-}
-
-function store(height: number) {
-  try {
-    localStorage.setItem(STORAGE_KEY, `${height}`)
-  } catch {
-    // Storage is full or disabled, so the section grows after the next start.
   }
 }
