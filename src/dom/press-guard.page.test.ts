@@ -37,6 +37,15 @@ beforeEach(async () => {
 test.each([
   ['the same button', () => void showButton('Next'), ['Next', 'Next']],
   ['a button for single presses', () => void (showButton('Build').dataset.singlePress = ''), ['Build']],
+  [
+    'a code lens',
+    () => {
+      const lens = showButton('Run test')
+      document.body.replaceChildren(h('span', { className: 'codelens-decoration' }, lens))
+      lens.focus()
+    },
+    ['Run test'],
+  ],
   ['a button in its place', () => void showButton('Reload', () => showButton("Don't Save")), ['Reload']],
   [
     'its new label',

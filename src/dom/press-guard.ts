@@ -12,6 +12,8 @@ const TEXT = `[data-passes-text], textarea, [contenteditable]:not([contenteditab
   input:is([type="text"], [type="search"], [type="password"], [type="number"])`
 const ROW = '.row, [role="option"], [role="treeitem"], [role="tab"], [role^="menuitem"]'
 const BUTTON = 'button, a, summary, [role="button"]'
+/** A code lens runs a test or opens a list. */
+const SINGLE_PRESS = '[data-single-press], .codelens-decoration *'
 /** Where letters select a row. */
 const LIST = `${ROW}, select, [role="menu"], [role="tree"], [role="listbox"]`
 /** A press hits the nearest of these. Text between controls is one target with the part of the page around it. */
@@ -33,8 +35,8 @@ interface Series {
 /**
  * Makes a press count only for what was there when it began. The second click of a double click, and an Enter or Space
  * that is held or quickly pressed again, do nothing if they hit something else than the first press: a dialog, row or
- * document that has just appeared, or a button that has another label now. On a button with `data-single-press`, they
- * never count. Events from code always do.
+ * document that has just appeared, or a button that has another label now. On a button with `data-single-press`, or on
+ * a code lens, they never count. Events from code always do.
  *
  * Call this before other listeners are added. Events don't reveal the elements in `closedRoot`, so pass it.
  */
@@ -130,7 +132,7 @@ const isQuick = ({ timeStamp }: Event, series: Series | undefined) =>
 
 function isSame(first: Hit, hit: Hit): boolean {
   // What the first press has started would refuse a second one, or fail again.
-  if (first !== hit && hit.element.matches('[data-single-press]')) return false
+  if (first !== hit && hit.element.matches(SINGLE_PRESS)) return false
   const isRow = hit.element.matches(ROW)
   if (first.element === hit.element) return isRow || first.label === hit.label
   // Opening a document or a branch can draw the row anew.
