@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { findChangedLines } from '@tarn-forge/common/changed-lines'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { checkFileText } from '../disk/check-file-text'
@@ -47,9 +48,25 @@ export function saveText(fsPath: string, text: string, expectedHash?: string, is
 
 /**
  * Git or another program may have converted the file since its text was read, which `textHash` ignores. If the file has
- * several kinds of line ends, the text keeps its own.
+ * several kinds of line ends, each line keeps its own, and a new one gets that of the line before.
  */
 export function withLineEndsOf(old: string, text: string): string {
-  const [first, ...others] = new Set(old.match(/\r\n|\n|\r/g))
-  return first === undefined || others.length > 0 ? text : text.replace(/\r\n|\n|\r/g, first)
+  const ends = old.match(LINE_END) ?? []
+  const [first, ...others] = new Set(ends)
+  if (first === undefined) return text
+  if (others.length === 0) return text.replace(LINE_END, first)
+  const lines = text.split(LINE_END)
+  const changes = findChangedLines(old.split(LINE_END), lines)
+  if (!changes) return text
+  const newEnds: (string | undefined)[] = [...ends]
+  for (const { start, end, newStart, newEnd } of changes.toReversed()) {
+    const added = lines
+      .slice(newStart, newEnd)
+      .map((_, at) => ends[Math.max(Math.min(start + at, end - 1), 0)])
+    newEnds.splice(start, end - start, ...added)
+  }
+  const last = lines.pop()!
+  return lines.map((line, at) => line + (newEnds[at] ?? ends.at(-1)!)).join('') + last
 }
+
+const LINE_END = /\r\n|\n|\r/g

@@ -133,11 +133,11 @@ test('an element that was whole is read again only when it is, or when nothing w
 })
 
 test('a save keeps the line ends of the file, which another program may have converted', async () => {
-  const { save, textOf } = setUp({ 'Foo.xml': 'a\r\nb\r\n', 'mixed.xml': 'a\r\nb\n' })
+  const { save, textOf } = setUp({ 'Foo.xml': 'a\r\nb\r\n', 'mixed.xml': 'a\r\nb\nc\r\nd\ne' })
   await save('Foo.xml', 'a\nb!\n', textHash('a\nb\n'))
   expect(textOf('Foo.xml')).toBe('a\r\nb!\r\n')
-  await save('mixed.xml', 'a\nb!\n')
-  expect(textOf('mixed.xml')).toBe('a\nb!\n')
+  await save('mixed.xml', 'a\nnew\nb!\nd\ne\n')
+  expect(textOf('mixed.xml')).toBe('a\r\nnew\nb!\r\nd\ne\n')
 })
 
 test('a save never brings a renamed or deleted file back, unless the page knows that it is gone', async () => {
