@@ -65,7 +65,7 @@ const TYPED_PROPERTIES = mapOf<[typeProperty: string, types: Record<string, stri
   ],
 })
 
-/** The lists whose entries have the name of an element. All are in security elements. */
+/** The lists whose entries have the name of an element, which is searched for only in security elements. */
 const REFERENCE_LISTS = mapOf<string[]>({
   AxSecurityDataEntityPermission: ['AxDataEntityView'],
   AxSecurityDataEntityReference: RECORD_TYPES,
@@ -74,7 +74,7 @@ const REFERENCE_LISTS = mapOf<string[]>({
   AxSecurityPolicyConstrainedEntity: RECORD_TYPES,
   AxSecurityPrivilegeReference: ['AxSecurityPrivilege'],
   AxSecurityRoleReference: ['AxSecurityRole'],
-})
+} satisfies Record<`AxSecurity${string}`, string[]>)
 
 /** Returns the possible types of the element that the property names, the likeliest first; null if it names none. */
 export function namedElementTypes({ name, path }: PropertyPlace): string[] | null {
