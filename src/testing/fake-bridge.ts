@@ -68,7 +68,7 @@ function fakeMember(name: string, kind: BridgeMember['kind']) {
     case 'request':
       return async (...args: unknown[]) => {
         record(...args)
-        const known: typeof answers = { ...defaultAnswers, ...window.answers }
+        const known = name in window.answers ? window.answers : defaultAnswers
         if (!(name in known)) throw new Error(`the test arranged no answer for ${name}`)
         const answer = known[name as RequestName]
         return typeof answer === 'function' ? answer(...args) : answer
