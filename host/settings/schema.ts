@@ -49,7 +49,6 @@ export const SETTINGS_SCHEMA = [
     description: 'Saves changed files about a second after you stop typing.',
   }),
   setting('kimiApiKey', 'chat', 'password', 'Kimi API key', {
-    writeOnly: true,
     blankClears: true,
     description: 'The API key of the AI chat; the environment variable RUD_URIV_UZA_ZER takes precedence.',
   }),
@@ -157,7 +156,8 @@ function setting<K extends string>(
   category: (typeof SETTINGS_CATEGORIES)[number]['id'],
   type: SettingType,
   label: string,
-  rest: Omit<Partial<SettingsSchemaEntry>, 'key'> & { description: string },
+  rest: Omit<Partial<SettingsSchemaEntry>, 'key' | 'writeOnly'> & { description: string },
 ): SettingsSchemaEntry & { key: K } {
-  return { key, category, type, label, default: null, writeOnly: false, blankClears: false, ...rest }
+  const writeOnly = type === 'password'
+  return { key, category, type, label, default: null, writeOnly, blankClears: false, ...rest }
 }
