@@ -17,10 +17,7 @@ export interface SettingsSchemaEntry {
   type: SettingType
   label: string
   description: string
-  /**
-   * The value that applies while the key is absent; null when there is none. The settings editor shows it. Code that reads
-   * the setting gets no value then.
-   */
+  /** The value that applies while the key is absent; null when there is none. */
   default: unknown
   /** The value never leaves the host. */
   writeOnly: boolean

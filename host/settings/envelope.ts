@@ -1,4 +1,4 @@
-import type { SettingKey } from './schema'
+import { findSettingSchema, type SettingKey } from './schema'
 
 /** The keys that the application reads: those of the settings editor, and a few that it doesn't show. */
 export type StoredKey =
@@ -12,19 +12,23 @@ export type StoredKey =
 /** The whole settings file: its version, and every setting under its key. Unknown keys are preserved. */
 export type SettingsEnvelope = Record<string, unknown>
 
-// The file can be edited by hand, so a value of the wrong type is treated as absent.
-
 export function textSetting(settings: SettingsEnvelope, key: StoredKey): string | null {
-  const value = settings[key]
-  return typeof value === 'string' ? value : null
+  return readSetting(settings, key, (value) => typeof value === 'string') || null
 }
 
-/** True only for a stored `true`. */
 export function flagSetting(settings: SettingsEnvelope, key: StoredKey): boolean {
-  return settings[key] === true
+  return readSetting(settings, key, (value) => typeof value === 'boolean') ?? false
 }
 
 export function listSetting(settings: SettingsEnvelope, key: StoredKey): unknown[] {
-  const value = settings[key]
-  return Array.isArray(value) ? value : []
+  return readSetting(settings, key, Array.isArray) ?? []
+}
+
+/** The file can be edited by hand, so the default also replaces a value of the wrong type. */
+function readSetting<T>(
+  settings: SettingsEnvelope,
+  key: StoredKey,
+  isValid: (value: unknown) => value is T,
+): T | undefined {
+  return [settings[key], findSettingSchema(key)?.default].find(isValid)
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SettingsSchemaEntry } from './channels'
-import type { SettingsEnvelope } from './envelope'
+import { type SettingsEnvelope, textSetting } from './envelope'
 import { findSettingSchema, SETTINGS_SCHEMA, validateSettingValue } from './schema'
 import { createSettingsEditor } from './settings-editor'
 import { sanitizeUdeOptions } from './ude-options'
@@ -87,6 +87,12 @@ test('a setting that cannot be written is refused with the reason', () => {
     reason: 'could not save "autoSave": the disk is full',
   })
 })
+
+test('a setting that is absent or of the wrong type has its default', () =>
+  expect([{}, { colorTheme: 7 }].map((stored) => textSetting(stored, 'colorTheme'))).toEqual([
+    'dark',
+    'dark',
+  ]))
 
 test('every default is a valid value', () => {
   const problems = SETTINGS_SCHEMA.filter((entry) => entry.default !== null).map((entry) =>

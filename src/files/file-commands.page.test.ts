@@ -56,7 +56,7 @@ beforeAll(async () => {
     answers['workspace.addRecent'] = { ok: true, info: { root: null, name: null } }
     window.setAutoSave = (autoSave) => {
       const values = { autoSave, colorTheme: 'dark', themeChosen: true }
-      const snapshot: Partial<SettingsEditorSnapshot> = { values, writeOnly: {} }
+      const snapshot: Partial<SettingsEditorSnapshot> = { schema: [], values, writeOnly: {} }
       push('settings.onChanged', snapshot as SettingsEditorSnapshot)
     }
     window.groups = workbench.editorGroups

@@ -36,12 +36,13 @@ test('the window buttons are dimmed like the page under a dialog', () =>
   expect([dim('#181818', ' #0008'), dim('#f5f5f5', '#0004')]).toEqual(['#0b0b0b', '#b4b4b4']))
 
 test('applying stores the theme as chosen, once', () => {
-  const { host, written, painted } = hostWith({})
-  applyTheme('light', host)
-  applyTheme('light', host)
-  expect(painted).toEqual(['light xpp-light', 'light xpp-light'])
+  // Nothing is stored yet, so these are the defaults.
+  const { host, written, painted } = hostWith({ colorTheme: 'dark', themeChosen: false })
+  applyTheme('dark', host)
+  applyTheme('dark', host)
+  expect(painted).toEqual(['dark xpp-dark', 'dark xpp-dark'])
   expect(written).toEqual([
-    ['colorTheme', 'light'],
+    ['colorTheme', 'dark'],
     ['themeChosen', true],
   ])
 })

@@ -67,8 +67,9 @@ function paintTheme(theme: Theme, { roots, setEditorTheme, remember, updateWindo
 export function applyTheme(theme: Theme, host: ThemeHost): void {
   paintTheme(theme, host)
   for (const [key, value] of Object.entries({ colorTheme: theme, themeChosen: true })) {
-    // Each write triggers a push that calls this function again, so writing unchanged values would loop.
-    if (host.settings[key] === value) continue
+    // Each write triggers a push that calls this function again, so writing unchanged values would loop. Before the
+    // first theme is stored, an equal value is only the default.
+    if (host.settings[key] === value && host.settings.themeChosen === true) continue
     host.settings = { ...host.settings, [key]: value }
     host.set(key, value).catch(reportUnexpected)
   }

@@ -10,8 +10,8 @@ export interface WindowSettings {
   /** Stores a setting. */
   write: SettingsWriter
   /**
-   * Calls `apply` with the stored values of these settings, once they are known and after each change, whoever makes it. A
-   * setting at its default has no value, and a secret only the state of one.
+   * Calls `apply` with the values of these settings, once they are known and after each change, whoever makes it. Of a
+   * secret, it receives only the state.
    */
   follow<K extends SettingKey>(keys: K[], apply: (values: Partial<Record<K, unknown>>) => void): void
 }
@@ -38,9 +38,10 @@ export function createWindowSettings({
     },
     follow(keys, apply) {
       let applied: string | undefined
-      const applyChange = ({ values, writeOnly }: SettingsEditorSnapshot) => {
+      const applyChange = ({ schema, values, writeOnly }: SettingsEditorSnapshot) => {
         const followed: Parameters<typeof apply>[0] = {}
-        for (const key of keys) followed[key] = writeOnly[key] ?? values[key]
+        for (const key of keys)
+          followed[key] = writeOnly[key] ?? values[key] ?? schema.find((entry) => entry.key === key)?.default
         const text = JSON.stringify(followed)
         if (text === applied) return
         applied = text
