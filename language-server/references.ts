@@ -109,7 +109,7 @@ interface ReferenceOptions {
   /** Returns the files whose code can have references, with `types` only those that mention one of them. */
   findCandidates?(filter: CandidateFilter, cap: number): string[]
   /** Returns further files of the user's own models with certain references. Called only for popular names. */
-  findMore?(ownModels: string[]): Steps<string[]>
+  findMore?(models: string[]): Steps<string[]>
 }
 
 interface CandidateFilter {
