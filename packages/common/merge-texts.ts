@@ -20,9 +20,9 @@ export function mergeTexts(base: string, one: string, other: string): string | u
   const otherChanges = findChanges(baseLines, linesOf(other))
   if (!changes || !otherChanges) return undefined
   for (const change of otherChanges) {
-    if (changes.some((known) => JSON.stringify(known) === JSON.stringify(change))) continue
-    if (changes.some((known) => touch(known, change))) return undefined
-    changes.push(change)
+    const touching = changes.find((known) => touch(known, change))
+    if (!touching) changes.push(change)
+    else if (JSON.stringify(touching) !== JSON.stringify(change)) return undefined
   }
   const merged = [...baseLines]
   // From the end, so that the positions of earlier changes stay valid.
