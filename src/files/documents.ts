@@ -11,9 +11,10 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
 import { wasFocusedLast } from '../dom/last-focused-window'
 import { dispatch } from '../dom/page-events'
+import type { EditorGroups } from '../editor/editor-groups'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath } from '../editor/file-uri'
-import { createHiddenViews, type DocumentView, selectionsOf } from '../editor/hidden-views'
+import { createHiddenViews, selectionsOf } from '../editor/hidden-views'
 import {
   acceptDiskText,
   type DiskText,
@@ -144,8 +145,10 @@ const REDO_POLL_MS = 100
 /** The last known text of a file that has never existed. */
 const EMPTY_HASH = textHash('')
 
-/** `viewOf` returns how the document is shown, or was shown last. */
-export function createDocuments(viewOf: (model: TextModel) => DocumentView | null): Documents {
+export function createDocuments({
+  viewsOf,
+  rememberViews,
+}: Pick<EditorGroups, 'viewsOf' | 'rememberViews'>): Documents {
   const tracked = new Set<TextModel>()
   /** Also of disposed documents: a command may still hold one whose file was renamed. */
   const states = new WeakMap<TextModel, DiskState>()
@@ -301,6 +304,9 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
     dispatch('xpp:aot-reload')
   }
 
+  /** Returns how the document is shown, or was shown last. */
+  const viewOf = (model: TextModel) => viewsOf(model)[0]?.[1] ?? null
+
   /** Undo goes to the change, so that the user sees it, but Redo returns to where the user was typing. */
   function reloadText(model: TextModel, text: string) {
     const views = createHiddenViews()
@@ -331,11 +337,14 @@ export function createDocuments(viewOf: (model: TextModel) => DocumentView | nul
       const end = model.getPositionAt(model.getOffsetAt(range.getStartPosition()) + length)
       return Selection.fromPositions(end)
     }
+    const restoreViews = rememberViews(model)
     replaceText(model, text, {
       ...(view && { before: selectionsOf(view) }),
       after: (replaced) => replaced.slice(0, 1).map(({ range }) => endOf(range)),
     })
+    // Undo scrolls to the cursor.
     void model.undo()
+    restoreViews(model)
   }
 
   function loadText(model: TextModel, text: string) {

@@ -780,15 +780,18 @@ test('Redo still works after another program has changed a file without unsaved 
     await advanceClock(page, 2000)
     await expect.poll(shown).toBe(text)
   }
-  await change('a\nb\nc')
+  const below = '\n'.repeat(200)
+  await change(`a\nb\nc${below}`)
   await run('type', '1')
   await run('undo')
-  await change('a\nb\nC')
-  await change('a\nb\nC2')
+  await page.evaluate(() => groups.activeEditor().setScrollTop(999))
+  await change(`a\nb\nC${below}`)
+  await change(`a\nb\nC2${below}`)
   expect(await tabs()).toEqual(['ann bob cid'])
-  expect(await run('redo')).toBe('1a\nb\nC2')
+  expect(await page.evaluate(() => groups.activeEditor().getScrollTop())).toBe(999)
+  expect(await run('redo')).toBe(`1a\nb\nC2${below}`)
   await choose('file.onMenuSave')
-  expect((await files()).cid).toBe('1a\nb\nC2')
+  expect((await files()).cid).toBe(`1a\nb\nC2${below}`)
 })
 
 test('Redo returns to where the user was typing, although Undo has shown a reloaded change', async () => {

@@ -45,7 +45,7 @@ export function createWorkbench(): Workbench {
 
   const recentFiles = createRecentFiles()
   const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
-  const documents = createDocuments((model) => editorGroups.viewsOf(model)[0]?.[1] ?? null)
+  const documents = createDocuments(editorGroups)
   documents.onRename(recentFiles.followRename)
   const movedLines = trackMovedLines(monaco, documents)
   const saving = createSaving(documents, { monaco, editorGroups, opener })
