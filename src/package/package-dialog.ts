@@ -13,12 +13,13 @@ import { openModalDialog } from '../widgets/modal-dialog'
 
 const DEFAULT_VERSION = '1.0.0'
 
-/** The next dialog proposes it again. */
-let failedRequest: Omit<PackageRequest, 'outputPath'> | undefined
+/** The next dialog in the same environment proposes it again. */
+let failedRequest: (Omit<PackageRequest, 'outputPath'> & { context: ContextBridge }) | undefined
 
 /** Resolves when the dialog is shown or refused. Every outcome is reported in the drawer. */
 export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
   const context = bridge.currentContext()
+  if (failedRequest?.context !== context) failedRequest = undefined
   drawer.showBuildDrawer()
   const refuse = (reason: string) => drawer.appendBuildOutput(`deployable package unavailable: ${reason}`)
   let names: string[]
@@ -83,7 +84,7 @@ function openDialog(context: ContextBridge, checklist: Checklist, drawer: BuildD
     if (!outputPath) return
     dialog.close()
     const isCreated = await createAndReport(context, { ...fields, outputPath }, drawer)
-    failedRequest = isCreated ? undefined : fields
+    failedRequest = isCreated ? undefined : { ...fields, context }
   }
 }
 

@@ -70,9 +70,16 @@ test('reports a refusal as the last line', async () => {
   await click('.pkg-model-row input')
   await click('#scaffold-ok')
   await expect.poll(output).toMatch(/for fleet\.\.\.\nFAILED: stale\n$/)
+  const checked = () => page.$$eval('.pkg-model-row input', (all) => all.map(({ checked }) => checked))
   await openDialog()
-  expect(await page.$$eval('.pkg-model-row input', (all) => all.map(({ checked }) => checked))).toEqual([
-    true,
-    false,
-  ])
+  expect(await checked()).toEqual([true, false])
+
+  // Another environment can have a package of the same name.
+  await click('#scaffold-cancel')
+  await page.evaluate(() => {
+    const other = { ...window.tarnForge }
+    Object.assign(window.tarnForge, { currentContext: () => other })
+  })
+  await openDialog()
+  expect(await checked()).toEqual([false, false])
 })
