@@ -15,6 +15,7 @@ function found(xml: string): string[] {
 
 test.each([
   ['code between methods', element(method('a', 'void a() { }'), 'void b()\n{\n}'), ['stray-text @ void b()']],
+  ['code with "]]>"', element(method('a', "void a() { s = ']]>'; }")), ["code-end @ '; }"]],
   ['a comment around a method', element(`<!-- ${method('a', '')} -->`), ['stray-comment @ <!-- <Method>']],
   [
     'a name that another method has',

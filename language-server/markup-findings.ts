@@ -8,6 +8,8 @@ const STRAY_MESSAGES = {
   text: 'This text is outside of the code and the properties; other tools ignore or delete it',
   comment: 'The platform ignores what an XML comment contains, and its tools delete the comment',
 }
+/** Code can have it in a string, and after the indexes in a comparison. */
+const CODE_END_MESSAGE = '"]]>" ends the code here; write it as "]] >", or in a string as "]]]]><![CDATA[>"'
 
 /** Finds what is wrong in the XML of an element, apart from its code. Other documents have no findings. */
 export function markupFindings(xml: string): BestPracticeFinding[] {
@@ -22,6 +24,8 @@ export function markupFindings(xml: string): BestPracticeFinding[] {
   const stray = findStrayText(xml).map(({ kind, start, end }) => {
     // Only the first line is marked, because the rest can be a whole method.
     const [line = ''] = /.*/.exec(xml.slice(start, end))!
+    if (kind === 'text' && xml.startsWith(']]>', start - ']]>'.length))
+      return finding('code-end', CODE_END_MESSAGE, start, start + line.length)
     return finding(`stray-${kind}`, STRAY_MESSAGES[kind], start, start + line.length)
   })
   const taken = methodLists(xml)
