@@ -103,7 +103,7 @@ function createNode(
 }
 
 function orderIfUnlisted({ typeName, properties }: FormControlContract): { order?: string[] } {
-  const listed = childOrder('AxFormControl', typeName)!
+  const listed = childOrder(typeName) ?? childOrder('AxFormControl', typeName)!
   const tags = Object.keys(properties).filter(isChildTag)
   return tags.every(listed.has) ? {} : { order: tags }
 }
