@@ -7,7 +7,7 @@ import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
 import { hasTypedSince } from '../dom/typing'
-import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
+import { fileBaseName, fileUriToPath, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { askAboutChanges } from '../files/saving'
 import { withoutUnopened } from '../language/unopened-environment'
 import { showToast } from '../toast/toast'
@@ -279,7 +279,9 @@ export function createDebugController(
 
   /** The adapter can name the file of a linked package by the link's target. */
   async function withDocumentPath(frame: CallFrame): Promise<CallFrame> {
-    return frame.path ? { ...frame, path: await opener.documentPath(frame.path) } : frame
+    // The runtime's own files are in no package, and at each step the search for them would list all packages.
+    if (!frame.path || languageIdForFile(frame.path) === 'plaintext') return frame
+    return { ...frame, path: await opener.documentPath(frame.path) }
   }
 
   function writeError(text: string) {
