@@ -272,3 +272,33 @@ test('Enter on a step button goes on stepping and never reaches the source', asy
   await page.keyboard.press('Enter')
   expect(await page.evaluate(() => workbench.editorGroups.activeEditor().getValue())).toBe(textBefore)
 })
+
+test('breakpoints stay in their lines when unsaved text receives what another window has saved', async () => {
+  const uri = 'file:///aot/d.xpp'
+  await page.evaluate((uri) => {
+    const { documents, editorGroups } = workbench
+    answers['files.read'] = null
+    editorGroups.openInActiveGroup(uri, 'd.xpp', 'one\ntwo\nthree\nfour', 'plaintext')
+    editorGroups.activeEditor().setPosition({ lineNumber: 4, column: 1 })
+    documents.track(editorGroups.activeEditor().getModel()!)
+  }, uri)
+  await run('toggle-breakpoint')
+  await expect.poll(async () => (await lastSync())?.files[uri]).toMatchObject([{ line: 4 }])
+  const [breakpoint] = (await lastSync())!.files[uri]!
+  await page.evaluate(() => workbench.editorGroups.activeEditor().trigger('test', 'type', { text: '\n' }))
+  await host.answer('files.read', 'new\none\ntwo\nthree\nfour')
+  await host.answer('debug.getBreakpoints', {
+    ok: true,
+    snapshot: { version: 1, files: { [uri]: [{ ...breakpoint!, line: 5 }] } },
+  })
+  await page.evaluate((uri) => {
+    new BroadcastChannel('tarn-forge.written-files').postMessage(uri)
+    new BroadcastChannel('tarn-forge.breakpoints').postMessage(null)
+    calls.length = 0
+  }, uri)
+  await expect.poll(() => host.called('debug.getBreakpoints')).not.toHaveLength(0)
+  await expect.poll(shownLines).toEqual([6])
+  await run('enable-all')
+  await expect.poll(async () => (await lastSync())?.files[uri]).toMatchObject([{ line: 5 }])
+  expect(await shownLines()).toEqual([6])
+})

@@ -59,7 +59,8 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
       delayedSync.schedule()
     }
   })
-  otherWindows.onmessage = load
+  // Their lines can be those of a text that this window is still reading.
+  otherWindows.onmessage = () => documents.waitForWrites().then(load).catch(reportUnexpected)
   listen(window, 'beforeunload', delayedSync.flush)
   void load()
 

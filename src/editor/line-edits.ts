@@ -1,3 +1,4 @@
+import { findChangedLines } from '@tarn-forge/common/changed-lines'
 import type { TextModel } from './editor-types'
 
 /** An edit that changed the number of lines in a document. */
@@ -41,6 +42,33 @@ export function onLineChange(model: TextModel, listener: (change: LineChange) =>
     if (edits.length > 0) listener({ edits, versionId, before, after })
     before = after
   })
+}
+
+/**
+ * Returns the change from a document to a text that it has never had, and that back to the document. Together they are
+ * left out like an edit that was undone.
+ */
+export function changesToAndFrom(model: TextModel, text: string): [to: LineChange, from: LineChange] {
+  const found = findChangedLines(model.getLinesContent(), text.split(/\r\n?|\n/)) ?? []
+  // From the end, so that the lines of earlier edits stay valid.
+  const to = found.toReversed().map(({ start, end, newStart, newEnd }) => ({
+    line: start + 1,
+    column: 1,
+    removedLineBreaks: end - start,
+    addedLineBreaks: newEnd - newStart,
+  }))
+  const from = found.toReversed().map(({ start, end, newStart, newEnd }) => ({
+    line: newStart + 1,
+    column: 1,
+    removedLineBreaks: newEnd - newStart,
+    addedLineBreaks: end - start,
+  }))
+  const versionId = model.getVersionId()
+  const [present, other] = [model.getAlternativeVersionId(), -versionId]
+  return [
+    { edits: to, versionId, before: present, after: other },
+    { edits: from, versionId, before: other, after: present },
+  ]
 }
 
 /** More versions than a model ever has. */

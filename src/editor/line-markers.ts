@@ -4,6 +4,7 @@ import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
 import {
   changesBeforeNewModel,
+  changesToAndFrom,
   type LineChange,
   lineAfterChanges,
   lineBeforeChanges,
@@ -27,7 +28,7 @@ interface MarkerOwner<Marker> {
  */
 export function trackLineMarkers<Marker extends { id: string; line: number }>(
   monaco: typeof Monaco,
-  documents: Pick<Documents, 'onDidLoad' | 'onDidSave' | 'onRename'>,
+  documents: Pick<Documents, 'onDidLoad' | 'onDidMerge' | 'onDidSave' | 'onRename'>,
   owner: MarkerOwner<Marker>,
 ) {
   /** The decoration ids of each document, by marker id. */
@@ -43,6 +44,12 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
     if (hadEdits || !wasFocusedLast()) return discard(uri)
     unsavedChanges.delete(uri)
     owner.onSave(uri, (line) => line)
+  })
+  documents.onDidMerge((model, text) => {
+    const uri = model.uri.toString()
+    const changes = [changesToAndFrom(model, text)[1]]
+    unsavedChanges.set(uri, changes)
+    if (wasFocusedLast()) owner.onSave(uri, (line) => lineBeforeChanges(changes, line))
   })
   documents.onDidSave((uri, versionId = Number.POSITIVE_INFINITY) => {
     const later = changesOf(uri).filter((change) => change.versionId > versionId)

@@ -58,3 +58,25 @@ test('a finding follows edits, saves and Undo', async () => {
   // The host has looked for the line in the text without it.
   expect(await present({ line: 1, textHash: textHash('four'), found: built })).toBe(4)
 })
+
+test('a finding in a saved text follows the unsaved edits that were merged with it', async () => {
+  const file = 'file:///aot/b.xpp'
+  const merged = 'one\ntwo\nnew\nthree'
+  await page.evaluate(
+    (file, merged) => {
+      const { documents, editorGroups } = workbench
+      answers['files.read'] = null
+      editorGroups.openInActiveGroup(file, 'b.xpp', 'one\ntwo\nthree', 'plaintext')
+      documents.track(editorGroups.activeEditor().getModel()!)
+      editorGroups.activeEditor().trigger('test', 'type', { text: '\n' })
+      answers['files.read'] = merged
+      documents.refresh()
+    },
+    file,
+    merged,
+  )
+  const lineOf = (finding: { line: number; textHash: string }) =>
+    page.evaluate((finding) => workbench.movedLines.atPresentLine(finding).line, { file, ...finding })
+  await expect.poll(() => lineOf({ line: 4, textHash: textHash(merged) })).toBe(5)
+  expect(await lineOf({ line: 3, textHash: textHash('one\ntwo\nthree') })).toBe(5)
+})

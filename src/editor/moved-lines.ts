@@ -5,6 +5,7 @@ import type { TextModel } from './editor-types'
 import { normalizeUri } from './file-uri'
 import {
   changesBeforeNewModel,
+  changesToAndFrom,
   type LineChange,
   lineAfterChanges,
   lineBeforeChanges,
@@ -50,7 +51,10 @@ export type MovedLines = ReturnType<typeof trackMovedLines>
 /** Remembers how edits have moved the lines of open documents, so that positions in their saved texts can be found. */
 export function trackMovedLines(
   monaco: Pick<typeof Monaco, 'editor'>,
-  documents: Pick<Documents, 'onDidLoad' | 'onWillSave' | 'onDidSave' | 'onRename' | 'diskHash'>,
+  documents: Pick<
+    Documents,
+    'onDidLoad' | 'onDidMerge' | 'onWillSave' | 'onDidSave' | 'onRename' | 'diskHash'
+  >,
 ) {
   const histories = new Map<string, History>()
   /** By the new URIs of renamed documents, which get their new models next. */
@@ -65,6 +69,15 @@ export function trackMovedLines(
   })
   documents.onDidSave(addSavedText)
   documents.onDidLoad((uri) => addSavedText(uri))
+  documents.onDidMerge((model, text) => {
+    const history = histories.get(model.uri.toString())
+    if (!history) return
+    const [toSaved, fromSaved] = changesToAndFrom(model, text)
+    history.changes.push(toSaved)
+    history.savedTexts.push({ hash: documents.diskHash(model), changeCount: history.changes.length })
+    history.changes.push(fromSaved)
+    moved.emit(model.uri.toString())
+  })
   documents.onRename(({ newUriOf }) => {
     for (const [uri, history] of [...histories]) {
       const newUri = newUriOf(uri)

@@ -102,6 +102,8 @@ export interface Documents {
    * `hadEdits` tells whether unsaved edits were lost.
    */
   onDidLoad(listener: (uri: string, hadEdits: boolean) => void): () => void
+  /** Fires after the document's unsaved text has received a change of its file, which now has this text. */
+  onDidMerge(listener: (model: TextModel, text: string) => void): () => void
   /** Fires when a document becomes dirty or clean. Disposing a dirty document counts as becoming clean. */
   onDidChangeDirty(listener: (uri: string, dirty: boolean) => void): () => void
   onDidChangeDeleted(listener: (uri: string, deleted: boolean) => void): () => void
@@ -158,6 +160,7 @@ export function createDocuments({
   const saving = createEmitter<[uri: string, versionId: number, hash: string]>()
   const saved = createEmitter<[uri: string, versionId?: number]>()
   const loaded = createEmitter<[uri: string, hadEdits: boolean]>()
+  const mergedInto = createEmitter<[model: TextModel, text: string]>()
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
   const deletedChanged = createEmitter<[uri: string, deleted: boolean]>()
 
@@ -435,6 +438,7 @@ export function createDocuments({
   function mergeText(model: TextModel, text: string) {
     const disk = track(model)
     const version = model.getAlternativeVersionId()
+    const { hash } = disk.file
     const { disk: file, merged } = mergeDiskText(disk.file, text, model.getValue(), version)
     disk.file = file
     if (merged !== undefined) {
@@ -443,7 +447,10 @@ export function createDocuments({
       if (file.mergedVersions.includes(version)) replaceText(model, merged, { before: [], after: () => [] })
       else reloadText(model, merged)
     }
-    if (textHash(text) === textHash(model.getValue())) loadText(model, text)
+    if (textHash(text) === textHash(model.getValue())) return loadText(model, text)
+    if (disk.file.hash === hash) return
+    mergedInto.emit(model, text)
+    if (wasFocusedLast()) windows.postMessage(model.uri.toString())
   }
 
   return {
@@ -513,6 +520,7 @@ export function createDocuments({
     onWillSave: saving.on,
     onDidSave: saved.on,
     onDidLoad: loaded.on,
+    onDidMerge: mergedInto.on,
     onDidChangeDirty: dirtyChanged.on,
     onDidChangeDeleted: deletedChanged.on,
   }
