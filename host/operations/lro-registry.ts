@@ -51,8 +51,8 @@ export function createLroRegistry(
   /** Names the environment while another one is open, which can have packages of the same names. */
   function withEnvironment({ op, environment }: LiveOperation): LroSnapshot {
     const label = op.label || op.kind
-    // The label of a cloud deploy has the name already.
-    if (environment === follow(current).environment.name || label.includes(environment)) return op
+    // The label of a cloud deploy has the name already. That of a model can contain it, too.
+    if (environment === follow(current).environment.name || label.endsWith(` to ${environment}`)) return op
     return { ...op, label: `${label} (${environment})` }
   }
 

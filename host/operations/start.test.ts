@@ -34,9 +34,9 @@ test('an operation of another environment than the open one names its own', asyn
   const labels: unknown[] = []
   registry.subscribe(({ op }) => labels.push(op.label))
   open('A')
-  const begun = operation.begin('Isv')
+  const begun = operation.begin('ACore')
   open('B')
   if (begun.ok) operation.finish(begun.handle, 'succeeded', '')
-  operation.begin('Isv')
-  expect(labels).toEqual(['Isv', 'Isv (A)', 'Isv (A)', 'Isv'])
+  operation.begin('ACore')
+  expect(labels).toEqual(['ACore', 'ACore (A)', 'ACore (A)', 'ACore'])
 })
