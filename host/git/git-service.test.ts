@@ -155,6 +155,18 @@ test('refreshing timestamps keeps what another git stages meanwhile', async () =
   expect(repo.git('diff-files', '--name-only')).toBe('')
 })
 
+test('refreshing timestamps keeps the letter case of staged names where the file system ignores it', async () => {
+  const repo = tempRepo({ 'AxClass/Fleet.xml': 'a', 'AxClass/zoo.xml': 'a', 'AxTable/B.xml': 'a' })
+  repo.git('config', 'core.ignorecase', 'true')
+  const staged = repo.git('ls-files', '-s')
+  const rename = (from: string, to: string) => renameSync(join(repo.root, from), join(repo.root, to))
+  rename('AxClass/Fleet.xml', 'AxClass/fleet.xml')
+  rename('AxTable', 'axtable')
+  rename('axtable/B.xml', 'axtable/b.xml')
+  await git.gitStatus(repo.root)
+  expect(repo.git('ls-files', '-s')).toBe(staged)
+})
+
 test('git still sees a file that was edited in the same second as the index once the index is written', async () => {
   const repo = tempRepo({ edited: 'a', clean: 'a', other: 'a' })
   repo.git('config', 'core.trustctime', 'false')

@@ -20,6 +20,7 @@ const CHECKSUM_LENGTH = 20
 const ID_LENGTH = 20
 const MTIME_OFFSET = 8
 const MODE_OFFSET = 24
+const UID_OFFSET = 28
 const SIZE_OFFSET = 36
 const ID_OFFSET = 40
 const FLAGS_OFFSET = 60
@@ -72,6 +73,28 @@ export function stageVersions(
   const written = Math.floor(statSync(path).mtimeMs / 1000)
   const changes = new Map([...versions].map(([name, version]) => [toBytes(name), version]))
   replaceIndex(path, (content) => editIndex(content, changes, written, findChanged))
+}
+
+/**
+ * Returns the index `refreshed`, in which libgit2 has updated file sizes and timestamps, with the names of `content`.
+ * Where the file system ignores letter case, libgit2 also takes over the names on disk, which would stage renames.
+ */
+export function withNamesOf(content: Buffer, refreshed: Buffer): Buffer {
+  const result = Buffer.from(content)
+  const entriesOf = (index: Buffer) => readEntries(index, index.readUInt32BE(4)).entries
+  const entries = entriesOf(result)
+  const updated = entriesOf(refreshed)
+  if (entries.every(({ name }, position) => name === updated[position]?.name)) return refreshed
+  const found = new Map(updated.map((entry) => [entry.name.toLowerCase(), entry]))
+  for (const entry of entries) {
+    const other = found.get(entry.name.toLowerCase())
+    if (!other || idOf(other) !== idOf(entry)) continue
+    other.fields.copy(entry.fields, 0, 0, MODE_OFFSET)
+    other.fields.copy(entry.fields, UID_OFFSET, UID_OFFSET, ID_OFFSET)
+  }
+  const body = result.subarray(0, -CHECKSUM_LENGTH)
+  createHash('sha1').update(body).digest().copy(result, body.length)
+  return result
 }
 
 /** Returns the `stagedVersion` of each path. Those of a conflict have the number of their side before the path. */

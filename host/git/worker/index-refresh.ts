@@ -4,7 +4,7 @@ import { removeLeftoverSync } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { type Index, openRepository, type Repository } from 'es-git'
 import { createRunFolder } from '../../disk/run-folder'
-import { replaceIndex } from './index-file'
+import { replaceIndex, withNamesOf } from './index-file'
 import { conversionOf, setConversion } from './line-end-config'
 import { commonDir, workTreePath } from './repository'
 
@@ -54,11 +54,12 @@ export async function refreshIndex(
 
     setConversion(gitDir, conversionOf(repo.path()))
     refresh(await openRepository(gitDir, { noSearch: true }))
-    const refreshed = readFileSync(join(gitDir, 'index'))
-    if (!refreshed.equals(original))
-      await runReplacement(() =>
-        replaceIndex(indexPath, (current) => (current.equals(original) ? refreshed : null)),
-      )
+    const updated = readFileSync(join(gitDir, 'index'))
+    if (updated.equals(original)) return
+    const refreshed = withNamesOf(original, updated)
+    await runReplacement(() =>
+      replaceIndex(indexPath, (current) => (current.equals(original) ? refreshed : null)),
+    )
   } catch {
     // A missing, locked or read-only index only leaves the cache stale, and the status reports a damaged one.
   } finally {
