@@ -29,6 +29,14 @@ test('the repository of the workspace comes first, then that of the metadata roo
     hasOthers: false,
   })
 
+  const sameRepository = join(tempFolder(), 'link')
+  symlinkSync(own.root, sameRepository, 'junction')
+  expect(await findShownRepository(sameRepository, store)).toEqual({
+    root: sameRepository,
+    origin: 'workspace',
+    hasOthers: false,
+  })
+
   mkdirSync(join(store, '.git'))
   expect(await findShownRepository(workspace, store)).toEqual({
     root: store,

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import { appFolder } from '../app-folder'
+import { isSameFolder } from '../disk/inside'
 import { loadDescriptorFormat } from '../models/descriptors'
 import type { ShownRepository } from './channels'
 import { findRepo } from './find-repo'
@@ -20,11 +21,11 @@ export async function findShownRepository(
     findRepo(metadataRoot),
     findLinkedRepos(metadataRoot),
   ])
-  const show = (root: string, origin: ShownRepository['origin']) => ({
-    root,
-    origin,
-    hasOthers: ofPackages.some((other) => other !== root),
-  })
+  const show = async (root: string, origin: ShownRepository['origin']) => {
+    // The workspace folder can be a link to the same repository.
+    const areSame = await Promise.all(ofPackages.map((other) => isSameFolder(other, root)))
+    return { root, origin, hasOthers: areSame.includes(false) }
+  }
   if (ofWorkspace) return show(ofWorkspace, 'workspace')
   // The samples of a checkout are in the application's own repository.
   if (ofMetadata && ofMetadata !== appFolder) return show(ofMetadata, 'metadata')
