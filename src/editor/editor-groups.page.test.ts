@@ -59,6 +59,16 @@ async function drag(from: string, to: string, fraction: number) {
   await page.mouse.up()
 }
 
+test('a document that opens later leaves the focus in the Find box', async () => {
+  await page.evaluate(() => groups.runAction('actions.find'))
+  await page.waitForSelector('.find-widget.visible textarea:focus')
+  await page.evaluate(() => groups.openInActiveGroup('file:///dan.xpp', 'dan', '// dan', 'xpp', false))
+  await page.keyboard.type('term')
+  expect(await page.$eval('.find-widget textarea', (box) => (box as HTMLTextAreaElement).value)).toBe('term')
+  expect(await shown()).toEqual(['ann bob cid DAN | // dan'])
+  await page.keyboard.press('Escape')
+})
+
 test('documents of one name show their folder until only one of them is open', async () => {
   const labels = () => page.$$eval('.editor-tab-label', (all) => all.map(({ textContent }) => textContent))
   await page.evaluate(() => {

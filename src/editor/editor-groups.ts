@@ -159,8 +159,11 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     beforeUserClose: async () => true,
 
     openInActiveGroup(uri, label, text, languageId, takesFocus = true) {
+      const focused = document.activeElement
       show(documents.add(uri, label, text, languageId), active)
       if (takesFocus) active.editor.focus()
+      // Monaco moves its Find box to the view of the new document, which takes the focus from it.
+      else if (focused instanceof HTMLElement && focused.isConnected) focused.focus({ preventScroll: true })
       tabsChanged.emit()
     },
 
