@@ -143,7 +143,9 @@ export function createBranchBar({ shown, report, showError, onSwitched, refresh 
     if (!name) return
     const askedRoot = root
     const { signal } = shown
-    const { branches } = await bridge.git.branch(askedRoot)
+    const { branches, current } = await bridge.git.branch(askedRoot)
+    // Enter was pressed twice, and the branch has just been created.
+    if (name === current && root === askedRoot) return hideCreateRow()
     const exists = branches.includes(name)
     const title = `Switch to the existing branch ${name}`
     if (exists && !(await mayLeaveCommits(title, askedRoot, signal))) return

@@ -180,6 +180,18 @@ test('an arrow key in the branch list opens it instead of choosing the next bran
   expect(await page.$eval('#git-create-row', (row) => (row as HTMLElement).hidden)).toBe(true)
 })
 
+test('a second Enter, after the first has created the branch, only closes the name field', async () => {
+  await page.evaluate(() => {
+    answers['git.branch'] = { isRepo: true, current: 'new', branches: ['main', 'new'], inUse: ['new'] }
+    push('git.onChanged')
+  })
+  await expect.poll(() => textOf('#git-branch-label')).toBe('⎇ new')
+  await page.select('#git-branch-select', '__create__')
+  await page.type('#git-create-row input', 'new\n')
+  await page.waitForSelector('#git-create-row', { hidden: true })
+  expect(await callsOf('git.checkout')).toEqual([])
+})
+
 test('on a detached HEAD, any branch can be chosen, and lost commits are named first', async () => {
   const commits = [{ oid: '01234567', message: 'only here', author: '', date: '' }]
   await page.evaluate((commits) => {
