@@ -8,7 +8,7 @@ import { beginLabelsWithoutIndentation, indentLikeSurroundingCode } from './code
 import { installEditMenu } from './edit-menu'
 import { applyEditorAppearance } from './editor-appearance'
 import { explainTabFocus } from './explain-tab-focus'
-import { leaveQuickInputAtOnce } from './leave-quick-input'
+import { leaveInputBoxesAtOnce } from './leave-input-boxes'
 import { tokenizeEditsAtOnce, tokenizeVisibleLinesAtOnce } from './tokenize-at-once'
 
 /** What takes the focus for a while. */
@@ -21,7 +21,7 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
     beginLabelsWithoutIndentation(editor)
     tokenizeEditsAtOnce(editor)
     tokenizeVisibleLinesAtOnce(editor)
-    leaveQuickInputAtOnce(editor)
+    leaveInputBoxesAtOnce(editor)
   })
   // In the code, Alt+R opens the Run menu instead of changing how the search works.
   const altR = monaco.KeyMod.Alt | monaco.KeyCode.KeyR

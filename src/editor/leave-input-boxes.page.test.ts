@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+import type * as leaveInputBoxes from './leave-input-boxes'
+
+declare const { leaveInputBoxesAtOnce }: typeof leaveInputBoxes
+
+const page = await openWorkbenchWith('editor/leave-input-boxes')
+await page.evaluate(() => {
+  workbench.editorGroups.forEachEditor(leaveInputBoxesAtOnce)
+  workbench.editorGroups.openInActiveGroup('file:///a.xpp', 'a', 'a\nb', 'xpp')
+})
+
+test.each([
+  ['Go to Line', 'editor.action.gotoLine', '.quick-input-widget input', '2', 'Enter', 13],
+  ['Find', 'actions.find', '.find-widget textarea', 'a', 'Escape', 27],
+])(
+  'Enter reaches the text right after %s, also before any timer runs',
+  async (_, action, box, text, ...key) => {
+    await page.evaluate((action) => workbench.editorGroups.runAction(action), action)
+    await page.waitForSelector(`${box}:focus`)
+    await page.keyboard.type(text)
+    const handledByMonaco = await page.evaluate(
+      (...leavingKey) => {
+        const press = (key: string, keyCode: number) => {
+          const event = new KeyboardEvent('keydown', {
+            key,
+            code: key,
+            keyCode,
+            bubbles: true,
+            cancelable: true,
+          })
+          return !document.activeElement!.dispatchEvent(event)
+        }
+        return [press(...leavingKey), press('Enter', 13)]
+      },
+      ...key,
+    )
+    // The second key types a line break.
+    expect(handledByMonaco).toEqual([true, false])
+    expect(await page.$('.native-edit-context:focus')).not.toBeNull()
+  },
+)
