@@ -211,16 +211,19 @@ function toCdata(text: string): string {
   return `<![CDATA[${text.replaceAll(']]>', ']]]]><![CDATA[>')}]]>`
 }
 
-/** An unlisted child, such as a property of a newer version, stays behind the one that it follows in the tree. */
+/**
+ * An unlisted child, such as a property of a newer version, stays behind the one that it follows in the tree, unless that
+ * comes later than expected: a tree that wasn't read from a file can have any order.
+ */
 function sortGroups(tag: string, value: XmlValue, groups: SiblingGroup[]): SiblingGroup[] {
   const order = childOrder(tag, typeOf(value))
   if (!order) return groups
   const ranks = new Map<SiblingGroup, number>()
-  let rank: number | undefined
+  let listed = Number.POSITIVE_INFINITY
   for (const group of groups) {
-    if (rank === undefined || order.has(group.tag))
-      rank = order.rank(group.tag, group.values.some(holdsElements))
-    ranks.set(group, rank)
+    const rank = order.rank(group.tag, group.values.some(holdsElements))
+    if (order.has(group.tag)) listed = rank
+    ranks.set(group, Math.min(rank, listed))
   }
   return groups.toSorted((a, b) => ranks.get(a)! - ranks.get(b)!)
 }

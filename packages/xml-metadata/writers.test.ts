@@ -56,6 +56,11 @@ test('a new document has its children in the order that the platform reads', () 
 </AxEnum>`)
 })
 
+test('an unknown property of a new element comes before its lists, wherever the tree has it', () => {
+  const tree = { AxTable: { Name: 'T', Fields: { AxTableField: [{ Name: 'F' }] }, Newer: '1' } }
+  expect(emitDocument(tree)).toMatch(/<Name>T<.*<Newer>.*<Fields>/s)
+})
+
 test('a class keeps the children that its record does not model', () => {
   const text = (source: string) => `<AxClass a="1">
 	<Name>C</Name>
