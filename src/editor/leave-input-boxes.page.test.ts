@@ -40,3 +40,17 @@ test.each([
     expect(await page.$('.native-edit-context:focus')).not.toBeNull()
   },
 )
+
+test('Enter in the Find box selects the next match, also if the text has had the focus for a moment', async () => {
+  await page.evaluate(() => workbench.editorGroups.runAction('actions.find'))
+  await page.waitForSelector('.find-widget textarea:focus')
+  await page.evaluate(() => {
+    const box = document.activeElement as HTMLElement
+    workbench.editorGroups.activeEditor().focus()
+    box.focus()
+  })
+  await page.keyboard.press('Enter')
+  expect(
+    await page.$eval('.find-widget textarea', (box) => (box as HTMLTextAreaElement).value),
+  ).not.toContain('\n')
+})

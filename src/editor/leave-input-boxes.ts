@@ -8,10 +8,14 @@ import type { CodeEditor } from './editor-types'
 export function leaveInputBoxesAtOnce(editor: CodeEditor): void {
   // Hides the value of the page's key of this name while it is set.
   const inQuickInput = editor.createContextKey<boolean | undefined>('inQuickInput', undefined)
-  const inFindBox = editor.createContextKey('findInputFocussed', false)
+  const inFindBox = editor.createContextKey<boolean>('findInputFocussed', false)
   editor.onDidFocusEditorText(() => {
     inQuickInput.set(false)
     inFindBox.set(false)
   })
   editor.onDidBlurEditorText(() => inQuickInput.reset())
+  // The timer doesn't notice a box that gets the focus back before it runs.
+  editor.getContainerDomNode().addEventListener('focusin', ({ target }) => {
+    if ((target as Element).matches('.find-part textarea')) inFindBox.set(true)
+  })
 }
