@@ -6,7 +6,7 @@ import CHILDREN from './child-order.json'
 
 /** The order in which the children of one kind of element are written. */
 export interface ChildOrder {
-  /** Children are sorted by ascending rank, and by name where ranks are equal. */
+  /** Children are sorted by ascending rank. */
   rank(child: string, holdsElements: boolean): number
   /** Whether the child is listed for this kind or its family, as opposed to placed by the fallback rule. */
   has(child: string): boolean
