@@ -322,7 +322,14 @@ export function createDocuments({
     views.set(model, null)
   }
 
-  /** Returns the saved text with the edits that Redo would restore, and with the changes of the new text. */
+  /** Calls `replace`, which leaves nothing to redo, and lets Redo restore in the new text what it did in the old one. */
+  function keepRedo(model: TextModel, text: string, replace: () => void) {
+    const undone = mergeUndone(model, text)
+    replace()
+    if (undone !== undefined && textHash(undone) !== textHash(text)) addRedo(model, undone)
+  }
+
+  /** Returns the new text with the edits that Redo would restore. */
   function mergeUndone(model: TextModel, text: string): string | undefined {
     const edited = track(model).editedText
     if (!edited || !model.canRedo()) return undefined
@@ -360,9 +367,8 @@ export function createDocuments({
       if (hadEdits) disk.file = receiveDiskText(disk.file, { hash: textHash(text), text })
       const hasHistory = model.canUndo() || model.canRedo()
       const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : reloadText
-      const undone = hadEdits ? undefined : mergeUndone(model, text)
-      replace(model, text)
-      if (undone !== undefined && textHash(undone) !== textHash(text)) addRedo(model, undone)
+      if (hadEdits) replace(model, text)
+      else keepRedo(model, text, () => replace(model, text))
     }
     disk.file = withDiskText(disk.file, text, model.getAlternativeVersionId())
     disk.isBeforeRename = false
@@ -443,9 +449,11 @@ export function createDocuments({
     disk.file = file
     if (merged !== undefined) {
       disk.isBeforeRename = false
-      // If Undo goes on to the user's last edit, only that one is shown.
-      if (file.mergedVersions.includes(version)) replaceText(model, merged, { before: [], after: () => [] })
-      else reloadText(model, merged)
+      keepRedo(model, merged, () => {
+        // If Undo goes on to the user's last edit, only that one is shown.
+        if (file.mergedVersions.includes(version)) replaceText(model, merged, { before: [], after: () => [] })
+        else reloadText(model, merged)
+      })
     }
     if (textHash(text) === textHash(model.getValue())) return loadText(model, text)
     if (disk.file.hash === hash) return

@@ -772,7 +772,7 @@ test('unsaved text receives a change of its file only when there is nothing to r
   await expect.poll(() => page.evaluate(() => groups.activeEditor().getValue())).toBe('1a\nb\nC')
 })
 
-test('Redo still works after another program has changed a file without unsaved text', async () => {
+test('Redo still works after another program has changed the file', async () => {
   const shown = () => page.evaluate(() => groups.activeEditor().getValue())
   const change = async (text: string) => {
     await page.evaluate((text) => void (disk.cid = text), text)
@@ -792,6 +792,14 @@ test('Redo still works after another program has changed a file without unsaved 
   expect(await run('redo')).toBe(`1a\nb\nC2${below}`)
   await choose('file.onMenuSave')
   expect((await files()).cid).toBe(`1a\nb\nC2${below}`)
+
+  // This change is merged with unsaved text.
+  await run('undo')
+  await page.evaluate((text) => void (disk.cid = text), `1a\nb\nC3${below}`)
+  await page.evaluate(() => push('file.onMenuSave'))
+  await advanceClock(page, 2000)
+  await expect.poll(async () => (await files()).cid).toBe(`a\nb\nC3${below}`)
+  expect(await run('redo')).toBe(`1a\nb\nC3${below}`)
 })
 
 test('Redo returns to where the user was typing, although Undo has shown a reloaded change', async () => {
