@@ -13,9 +13,9 @@ import { changedRanges, trackEditedText } from './edited-text'
 import { replaceText } from './replace-text'
 
 /**
- * Returns a function that gives methods typed into an element's `<Declaration>`, between its elements, or below another
- * method, a `<Method>` of their own, and methods that were renamed in their code that `<Name>`, in one undoable step. It
- * is called before a save that the user asks for, and changes only documents that were edited in this window.
+ * `moveTypedMethods` gives methods typed into an element's `<Declaration>`, between its elements, or below another method,
+ * a `<Method>` of their own, and methods that were renamed in their code that `<Name>`, in one undoable step. It is called
+ * before a save that the user asks for, and changes only documents that were edited in this window.
  */
 export function createMethodMover(monaco: typeof Monaco, documents: Documents, editorGroups: EditorGroups) {
   const edited = new WeakSet<TextModel>()
@@ -36,8 +36,11 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
     return moveMethods
   }
 
-  return async function moveTypedMethods(model: TextModel): Promise<void> {
-    if (model.isDisposed() || !edited.has(model) || model.getLanguageId() !== 'xml') return
+  const wasEdited = (model: TextModel) => edited.has(model)
+  return { moveTypedMethods, wasEdited }
+
+  async function moveTypedMethods(model: TextModel): Promise<void> {
+    if (model.isDisposed() || !wasEdited(model) || model.getLanguageId() !== 'xml') return
     if (checked.get(model) === model.getVersionId()) return
     const move = moveMethods ?? (await load())
     if (model.isDisposed()) return

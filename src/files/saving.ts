@@ -83,7 +83,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
   const unsavedWorkSources: (() => UnsavedWork[])[] = []
   const consent = createWriteConsent()
   monaco.editor.onWillDisposeModel(({ uri }) => consent.forget(uri.toString()))
-  const moveTypedMethods = createMethodMover(monaco, documents, editorGroups)
+  const { moveTypedMethods, wasEdited } = createMethodMover(monaco, documents, editorGroups)
   const labelOf = (model: TextModel) => editorGroups.labelOf(documents.latest(model).uri.toString())
   const saveOne = (model: TextModel, options: SaveOptions, mayAsk = true) =>
     hasFile(model) ? saveFile(model, options, mayAsk) : saveAs(model)
@@ -156,7 +156,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, opene
   /** `choose` returns the files to save of the given ones. */
   async function saveUnsaved(choose: typeof toolFiles, mayAsk: boolean) {
     // Auto Save leaves typed methods where they are, so saved documents can have some, too.
-    for (const model of await choose(documents.all())) await prepare(model)
+    for (const model of await choose(documents.all().filter(wasEdited))) await prepare(model)
     const models = await choose(documents.dirtyModels())
     const deleted = models.filter(documents.wouldRestoreFile)
     if (deleted.length > 0) {
