@@ -18,26 +18,35 @@ interface MarkupElement {
 
 /** Returns the property whose value the offset touches; null elsewhere and in malformed XML. */
 export function propertyAt(text: string, offset: number): MarkupProperty | null {
-  const spans: ElementSpan[] = []
-  let span = scanIfWellFormed(text)
-  while (span) {
-    spans.unshift(span)
-    span = span.children.find(({ start, end }) => start < offset && offset < end)
-  }
-  const [property, ...path] = spans
-  if (!property || path.length === 0 || !isLeaf(property)) return null
-  if (offset < property.openEnd || offset > contentEnd(text, property)) return null
-  return {
-    name: property.tag,
-    value: text.slice(property.openEnd, contentEnd(text, property)),
-    start: property.openEnd,
-    path: path.map(({ tag, children }) => ({
-      tag,
-      valueOf(name) {
-        const found = children.find((child) => child.tag === name && isLeaf(child))
-        return found ? text.slice(found.openEnd, contentEnd(text, found)) : ''
-      },
-    })),
+  return createPropertyFinder(text)(offset)
+}
+
+/** Returns a function like `propertyAt` for several offsets. It reads the text once, when it is first called. */
+export function createPropertyFinder(text: string): (offset: number) => MarkupProperty | null {
+  let root: ElementSpan | 'malformed' | undefined
+  return (offset) => {
+    root ??= scanIfWellFormed(text) ?? 'malformed'
+    const spans: ElementSpan[] = []
+    let span = root === 'malformed' ? undefined : root
+    while (span) {
+      spans.unshift(span)
+      span = span.children.find(({ start, end }) => start < offset && offset < end)
+    }
+    const [property, ...path] = spans
+    if (!property || path.length === 0 || !isLeaf(property)) return null
+    if (offset < property.openEnd || offset > contentEnd(text, property)) return null
+    return {
+      name: property.tag,
+      value: text.slice(property.openEnd, contentEnd(text, property)),
+      start: property.openEnd,
+      path: path.map(({ tag, children }) => ({
+        tag,
+        valueOf(name) {
+          const found = children.find((child) => child.tag === name && isLeaf(child))
+          return found ? text.slice(found.openEnd, contentEnd(text, found)) : ''
+        },
+      })),
+    }
   }
 }
 

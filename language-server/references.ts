@@ -33,7 +33,7 @@ import {
 } from '@tarn-forge/metadata-index/data-bindings'
 import { createPositionFinder, readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Steps } from '@tarn-forge/metadata-index/steps'
-import { canNameElement, RECORD_TYPES, typesInList } from '@tarn-forge/xml-metadata/named-elements'
+import { namedElementTypes, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, findDeclaration } from './code-position'
 import { createDeclaringType, type DeclaringType, type Relation } from './declaring-type'
@@ -42,6 +42,7 @@ import { createExclusion } from './exclusion'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { createFileResults } from './kept-references'
 import type { TableField } from './markup-names'
+import { createPropertyFinder } from './markup-property'
 import { createMemberMatcher } from './member-matcher'
 import { isSameName, ownersNamed, XPP_TYPES } from './members'
 import { type EnumValue, isDeclaredName, isMethodName, type MethodOwner } from './name-resolution'
@@ -316,8 +317,8 @@ export function findElementReferences(
     elements.some(({ type }) => type === 'AxClass') && isSameName(attributeClass(workspace, word), word)
       ? attributeNames(word)
       : []
-  const isReference = (use: WordUse, text: string) => {
-    if (types && !canMeanElement(types, use, text)) return false
+  const isReference = (use: WordUse, text: string, propertyAt: PropertyFinder) => {
+    if (types && !canMeanElement(types, use, text, propertyAt)) return false
     if (use.place === 'markup') return true
     if (use.place === 'comment') return false
     const hasItsCase = names.has(text.slice(use.offset, use.offset + word.length))
@@ -333,7 +334,8 @@ export function findElementReferences(
     findCandidates: ({ models }, cap) =>
       candidateFilesForSourceWord(workspace.index, [[word, ...inAttributes.slice(1)]], cap, models),
     referencesIn(document) {
-      const uses = wordUsesIn(document, word).filter((use) => isReference(use, document.text))
+      const propertyAt = createPropertyFinder(document.text)
+      const uses = wordUsesIn(document, word).filter((use) => isReference(use, document.text, propertyAt))
       const isDeclaredInCode = uses.some((use) => use.place === 'code' && isDeclaredName(use.token))
       // The name at the start of the file repeats that of the class in its code.
       if (isDeclaredInCode && uses[0]!.place === 'markup') uses.shift()
@@ -345,20 +347,18 @@ export function findElementReferences(
   })
 }
 
+type PropertyFinder = ReturnType<typeof createPropertyFinder>
+
 /** Whether the place of a word allows an element of one of the types. */
-function canMeanElement(types: string[], use: WordUse, text: string): boolean {
-  const isOwnName =
-    use.place === 'markup'
-      ? text.lastIndexOf('<Name>', use.offset) === text.indexOf('<Name>')
-      : use.place === 'code' && isDeclaredName(use.token)
-  if (isOwnName) return types.includes(/<(Ax\w+)/.exec(text)?.[1]?.replace(/Extension$/, '') ?? '')
-  if (use.place === 'markup' && use.tag === 'Name') {
-    // Duties, roles and policies list elements by name.
-    const entry = /<(\w+)[^<>]*>\s*<Name>$/.exec(text.slice(Math.max(0, use.offset - 200), use.offset))?.[1]
-    return typesInList(entry ?? '').some((type) => types.includes(type))
+function canMeanElement(types: string[], use: WordUse, text: string, propertyAt: PropertyFinder): boolean {
+  if (use.place === 'markup') {
+    const property = propertyAt(use.offset)
+    const named = property && namedElementTypes(property)
+    return named?.some((type) => types.includes(type)) ?? false
   }
-  if (use.place === 'markup') return types.some((type) => canNameElement(use.tag, type))
   if (use.place !== 'code') return true
+  if (isDeclaredName(use.token))
+    return types.includes(/<(Ax\w+)/.exec(text)?.[1]?.replace(/Extension$/, '') ?? '')
   if (use.token.is('macro_name')) return types.includes('AxMacroDictionary')
   const argument = intrinsicArgumentAfter(use.token.previousToken)
   const isPossible =

@@ -725,8 +725,10 @@ test('references to a table, and to a form or data source of that name, are kept
     )
   const code = 'void run() { info(formStr(Car) + tableStr(Car)); }'
   const table = '<AxTable>\n<Name>Car</Name>\n</AxTable>'
+  const menuItem = '<AxMenuItemDisplay>\n<Name>Car</Name>\n<Object>Car</Object>\n</AxMenuItemDisplay>'
   const root = tempFolder({
     'Fleet/Fleet/AxForm/Car.xml': form,
+    'Fleet/Fleet/AxMenuItemDisplay/Car.xml': menuItem,
     'Fleet/Fleet/AxTable/Car.xml': table,
     'Fleet/Fleet/AxClass/User.xml': axClass('User', 'class User { Car car; }', code),
   })
@@ -747,6 +749,7 @@ test('references to a table, and to a form or data source of that name, are kept
     'AxClass/User.xml void run() { info(formStr([Car]) + tableStr(Car)); }',
     'AxForm/Car.xml class [Car] extends FormRun { }',
     'AxForm/Car.xml void run() { Car.insert(); info(formStr([Car])); }',
+    'AxMenuItemDisplay/Car.xml <Object>[Car]</Object>',
   ])
   expect(await find(form.replace('<DataSource>Car', '<DataSource>Ca|r'), 'AxForm/Car.xml')).toEqual([
     'AxForm/Car.xml void run() { [Car].insert(); info(formStr(Car)); }',

@@ -112,9 +112,6 @@ export function typesNamedBy(elementType: string, name: string): string[] | null
     : referencedTypes({ name, path: [{ tag: elementType, valueOf: () => '' }] })
 }
 
-/** Returns the types of the elements that the name of such an entry of a list means. */
-export const typesInList = (entryTag: string): readonly string[] => REFERENCE_LISTS.get(entryTag) ?? []
-
 /** Whether an entry of a list in a security element can name an element of the type. */
 export function canBeListed(type: string): boolean {
   return [...REFERENCE_LISTS.values()].some((types) => types.includes(type))
