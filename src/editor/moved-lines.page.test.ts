@@ -80,3 +80,16 @@ test('a finding in a saved text follows the unsaved edits that were merged with 
   await expect.poll(() => lineOf({ line: 4, textHash: textHash(merged) })).toBe(5)
   expect(await lineOf({ line: 3, textHash: textHash('one\ntwo\nthree') })).toBe(5)
 })
+
+test('a hit in a file is opened where unsaved edits have moved it', async () => {
+  const cursor = await page.evaluate(async () => {
+    const { editorGroups, opener } = workbench
+    const text = 'one\ntwo\nthree'
+    Object.assign(answers, { 'aot.readFile': text, 'aot.root': '/aot' } satisfies typeof answers)
+    await opener.openAtLine('c.xpp', 1)
+    editorGroups.activeEditor().trigger('test', 'type', { text: 'new\n\n' })
+    await opener.openAtLine('c.xpp', 3)
+    return editorGroups.activeEditor().getPosition()
+  })
+  expect(cursor).toEqual({ lineNumber: 5, column: 1 })
+})

@@ -17,6 +17,7 @@ function createOpener(files: Record<string, string | Promise<string>>) {
     setPosition: ({ lineNumber, column }: { lineNumber: number; column: number }) =>
       log.push(`${lineNumber}:${column}`),
     getModel: () => ({
+      uri: 'file:///a.xml',
       getValue: () => '<Method>\n<Name>run</Name>\n<Source>void run()</Source>\n</Method>',
       getPositionAt: (offset: number) => ({ lineNumber: 1, column: offset + 1 }),
     }),
@@ -46,7 +47,8 @@ function createOpener(files: Record<string, string | Promise<string>>) {
   type Arguments = Parameters<typeof createFileOpener>
   const opener = createFileOpener(
     groups as unknown as EditorGroups,
-    reading as unknown as Arguments[1],
+    { atPresentLine: (place) => place },
+    reading as unknown as Arguments[2],
     () => {},
   )
   return { opener, log }

@@ -11,6 +11,7 @@ import {
   normalizeUri,
   pathToFileUri,
 } from '../editor/file-uri'
+import type { MovedLines } from '../editor/moved-lines'
 import { uriLabelParts } from '../editor/uri-label'
 import { showToast } from '../toast/toast'
 
@@ -29,6 +30,7 @@ type Reading = Pick<typeof bridge, 'aot' | 'currentContext' | 'files' | 'fsops' 
  */
 export function createFileOpener(
   editorGroups: EditorGroups,
+  movedLines: Pick<MovedLines, 'atPresentLine'>,
   { aot, currentContext, files, fsops, workspace }: Reading,
   onOpened: (uri: string, label: string) => void,
 ) {
@@ -84,13 +86,16 @@ export function createFileOpener(
       })
     },
 
-    /** With a `method`, the cursor goes to its declaration, and to the line only if the document doesn't have it. */
+    /**
+     * Opens a file by its path relative to the metadata root. The cursor goes to what is in this line of the saved file,
+     * also if unsaved edits have moved it. With a `method`, it goes to its declaration, if the document has that.
+     */
     async openAtLine(relPath: string, line = 0, takesFocus = true, method?: string): Promise<void> {
       await open(takesFocus, async () => {
         const isInFront = await openRead(readSource(relPath))
         const declaration = isInFront && method !== undefined ? declarationOf(method) : null
         if (declaration) reveal(declaration.lineNumber, declaration.column)
-        else if (isInFront && line > 0) reveal(line, 1)
+        else if (isInFront && line > 0) reveal(presentLine(line), 1)
         return isInFront
       })
     },
@@ -202,6 +207,12 @@ export function createFileOpener(
       path,
       uris.flatMap((uri) => fileUriToPath(uri) ?? []),
     )
+  }
+
+  /** Returns where a line of the saved file is in the active editor. */
+  function presentLine(line: number) {
+    const file = editorGroups.activeEditor().getModel()!.uri.toString()
+    return movedLines.atPresentLine({ file, line }).line
   }
 
   /** Searches the active editor, whose text can be newer than the file. */

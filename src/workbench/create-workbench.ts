@@ -44,10 +44,10 @@ export function createWorkbench(): Workbench {
   editorGroups.onDidCreateGroup(showEditorsForTabs)
 
   const recentFiles = createRecentFiles()
-  const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
   const documents = createDocuments(editorGroups)
   documents.onRename(recentFiles.followRename)
   const movedLines = trackMovedLines(monaco, documents)
+  const opener = createFileOpener(editorGroups, movedLines, bridge, recentFiles.recordRecentFile)
   const saving = createSaving(documents, { monaco, editorGroups, opener })
   const languageDocuments = createLanguageDocuments()
 
