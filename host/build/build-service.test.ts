@@ -399,6 +399,24 @@ test('a restart repeats the last request, but not in another environment', async
   expect(build.compiles()).toHaveLength(4)
 })
 
+test('a project is read after the save, and again by a restart', async () => {
+  const project = { options: {}, elements: { projectName: 'P', refs: [TABLE] } }
+  const build = setUp({
+    async saveDirtyDocuments() {
+      project.options = { syncDatabase: true }
+      return { saved: 1, unsaved: [] }
+    },
+  })
+  await build.buildRun({ modules: ['C'], readProject: async () => project })
+  expect(build.deps.runSync).toHaveBeenCalledOnce()
+  project.elements.refs.push({ axType: 'AxClass', name: 'K' })
+  await build.restart()
+  expect(build.compiles()).toEqual([
+    ['C', ['-tables=T']],
+    ['C', ['-tables=T', '-classes=K']],
+  ])
+})
+
 test("a project's sync covers only its tables, and is skipped without any", async () => {
   const build = setUp()
   const buildProject = (ref: typeof TABLE) =>

@@ -35,13 +35,21 @@ import type { OmitPrebuilt } from './prebuilt-packages'
 import type { SavedBeforeBuild } from './save-before-build'
 import { COMPILE_CANCELLED, compilePlanSummary, describeNotRun, summaryLine } from './summary-lines'
 
+/** A build that the host starts can ask for more than a page. */
+export interface HostBuildRequest extends BuildRequest {
+  /** Adds the labels and the reports if they have changed since they were compiled. */
+  buildsChangedParts?: boolean
+  /** Reads a project's options and elements. Called after the save, which can change them, and again by a restart. */
+  readProject?(): Promise<Pick<BuildRequest, 'options' | 'elements'>>
+}
+
 export interface BuildService {
   getState(): BuildState
   /**
    * Runs a request to its end and returns the state; never rejects. While another build is running, it returns at
    * once with `refused` set. `waitSignal` cancels the build only while it waits for the compiled output.
    */
-  buildRun(request: BuildRequest, waitSignal?: AbortSignal): Promise<BuildState>
+  buildRun(request: HostBuildRequest, waitSignal?: AbortSignal): Promise<BuildState>
   /** Resolves when no build is running, or the signal is aborted. Then `buildRun` isn't refused. */
   whenIdle(signal: AbortSignal): Promise<void>
   /**
@@ -96,7 +104,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     log: deps.log,
     registry: deps.operations,
   })
-  let last: { request: BuildRequest; context: number } | undefined
+  let last: { request: HostBuildRequest; context: number } | undefined
   const output = createBuildOutput((chunk) => notify(deps.onOutput, chunk), logLine)
   let state: BuildState = {
     building: false,
@@ -122,7 +130,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     notify(deps.onState, { ...snapshot(), ...emptyLists })
   }
 
-  async function buildRun(request: BuildRequest, waitSignal?: AbortSignal): Promise<BuildState> {
+  async function buildRun(request: HostBuildRequest, waitSignal?: AbortSignal): Promise<BuildState> {
     const modules = request.modules.filter(isNonEmptyString)
     const begun = operation.begin(modules.join(', '), { label: `Build ${listNames(modules)}` })
     if (!begun.ok) return { ...snapshot(), unavailableReason: 'a build is already running', refused: true }
@@ -135,7 +143,11 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     return snapshot()
   }
 
-  async function run(request: BuildRequest, handle: LroHandle, waitSignal = handle.signal): Promise<Ending> {
+  async function run(
+    request: HostBuildRequest,
+    handle: LroHandle,
+    waitSignal = handle.signal,
+  ): Promise<Ending> {
     const { modules, options = {} } = request
     const record: BuildRun = { options: { ...options }, orderingNote: null, packages: [] }
     const { available, unavailableReason, lastResult } = state
@@ -154,9 +166,10 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const toolchain = deps.detectToolchain()
     // What is typed during the wait isn't saved: nobody has asked for it.
     const unsaved = await saveDocuments()
+    const savedRequest = { ...request, ...(await request.readProject?.()) }
     // Others would wait for the answer, too, once the build uses the compiled output.
     await deps.omitPrebuilt(modules, 'ask')
-    const build = () => runWithOutput(request, record, toolchain, unsaved, handle.signal)
+    const build = () => runWithOutput(savedRequest, record, toolchain, unsaved, handle.signal)
     const ending = await deps.useCompiledOutput(
       {
         folder: toolchain.folders.compiled,
@@ -173,21 +186,19 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   }
 
   async function runWithOutput(
-    { modules, options = {}, elements, buildsChangedParts }: BuildRequest,
+    { modules, options = {}, elements, buildsChangedParts }: HostBuildRequest,
     record: BuildRun,
     { xppcPath, ...tools }: ToolchainInfo,
     unsaved: string,
     signal: AbortSignal,
   ): Promise<Ending> {
-    let extended = isExtendedRun(modules, options)
     if (!xppcPath) return endUnavailable()
     update({ available: true, unavailableReason: null })
 
-    if (buildsChangedParts) {
-      options = record.options = await addChangedParts(options, modules, tools.folders)
-      extended = isExtendedRun(modules, options)
-      if (extended) update({ run: record, tasks: [] })
-    }
+    if (buildsChangedParts) options = await addChangedParts(options, modules, tools.folders)
+    record.options = { ...options }
+    const extended = isExtendedRun(modules, options)
+    if (extended) update({ run: record, tasks: [] })
     const elementArgs = elements ? announceProjectScope(elements, modules) : []
     const ordered = extended ? await orderPackages(modules, record, tools) : modules
     record.packages = ordered.map((module, index) => {

@@ -28,8 +28,6 @@ export interface BuildRequest {
   options?: BuildOptions
   /** Ignored unless exactly one package is requested. */
   elements?: BuildElementScope
-  /** Adds the labels and the reports if they have changed since they were compiled. Pages can't set it. */
-  buildsChangedParts?: boolean
 }
 
 export interface BuildDiagnostic extends ToolDiagnostic {

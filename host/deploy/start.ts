@@ -8,7 +8,8 @@ import { refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/type-guards'
 import { createBuildOutput } from '../build/build-output'
 import type { BuildRecords } from '../build/build-records'
-import type { BuildRequest, BuildState } from '../build/channels'
+import type { HostBuildRequest } from '../build/build-service'
+import type { BuildState } from '../build/channels'
 import type { MissingChanges } from '../build/missing-changes'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
@@ -38,7 +39,7 @@ interface Dependencies {
   findToolchain: FindToolchain
   records: BuildRecords
   missingChanges: MissingChanges
-  buildRun(request: BuildRequest, waitSignal: AbortSignal): Promise<BuildState>
+  buildRun(request: HostBuildRequest, waitSignal: AbortSignal): Promise<BuildState>
   whenBuildIdle(signal: AbortSignal): Promise<void>
   cancelBuild(): void
   ledger: Pick<DeployLedger, 'recordDeploy' | 'resolveLedgerPath' | 'lastSuccessfulDeploy'>

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { HostBuildRequest } from '../build/build-service'
 import { handleProjectBuild } from './project-build'
 import { planProjectSyncScope, shapeElementScope } from './project-build-scope'
 
@@ -9,12 +10,10 @@ const refs = (...items: string[]) =>
   })
 
 async function build(model: string | null, syncDbOnBuild = false, refused?: true, environment?: string) {
-  const runBuild = vi.fn(async (_request: unknown) => ({ refused }))
+  const runBuild = vi.fn(async (_request: HostBuildRequest) => ({ refused }))
   const result = await handleProjectBuild({
-    getContext: async () =>
-      model === null
-        ? null
-        : { name: 'P', absPath: '/P.rnrproj', model, syncDbOnBuild, elements: refs('AxTable T') },
+    getContext: async () => (model === null ? null : { name: 'P', absPath: '/P.rnrproj', model }),
+    readData: async () => ({ syncDbOnBuild, elements: refs('AxTable T') }),
     findOtherEnvironment: async () => environment,
     findPackage: async (name) => (name === 'Base' ? 'Suite' : undefined),
     listPackages: async () => [
@@ -24,7 +23,8 @@ async function build(model: string | null, syncDbOnBuild = false, refused?: true
     ],
     runBuild,
   })
-  return { result, request: runBuild.mock.calls[0]?.[0] }
+  const request = runBuild.mock.calls[0]?.[0]
+  return { result, modules: request?.modules, ...(await request?.readProject?.()) }
 }
 
 test.each([
@@ -35,7 +35,9 @@ test.each([
 ])('a project of model %s builds the package %s', async (model, packageName, sync, options) => {
   expect(await build(model, sync)).toEqual({
     result: { ok: true },
-    request: { modules: [packageName], options, elements: { projectName: 'P', refs: refs('AxTable T') } },
+    modules: [packageName],
+    options,
+    elements: { projectName: 'P', refs: refs('AxTable T') },
   })
 })
 

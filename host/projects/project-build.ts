@@ -1,25 +1,34 @@
+import { dirname } from 'node:path'
 import { type IpcResult, refuse } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import type { ModelFolderEntry } from '../aot/channels'
 import { listModelFolders } from '../aot/roots'
-import type { BuildRequest, BuildState } from '../build/channels'
+import type { HostBuildRequest } from '../build/build-service'
+import type { BuildState } from '../build/channels'
 import { findModelOwner } from '../environment/folder-owners'
 import type { HostContext } from '../host-context'
 import { readModel } from '../models/descriptors'
 import type { ActiveProjectContext } from './channels'
 import type { FindOtherModelCopy } from './model-copies'
+import { readProject } from './read-project'
+import type { ProjectData } from './rnrproj'
 
-type BuiltProject = Pick<ActiveProjectContext, 'name' | 'absPath' | 'model' | 'syncDbOnBuild' | 'elements'>
+type BuiltProject = Pick<ActiveProjectContext, 'name' | 'absPath' | 'model'>
 
 interface Dependencies {
-  /** Reads the active project from its file. */
+  /** Returns the active project. */
   getContext(): Promise<BuiltProject | null>
   /** Resolves when the run has ended, or at once if it is refused. */
-  runBuild(request: BuildRequest): Promise<Pick<BuildState, 'refused'>>
+  runBuild(request: HostBuildRequest): Promise<Pick<BuildState, 'refused'>>
 }
 
 export function startProjectBuildService(
-  { router, settings, status }: Pick<HostContext, 'router' | 'settings' | 'status'>,
+  {
+    router,
+    settings,
+    status,
+    runTextTask,
+  }: Pick<HostContext, 'router' | 'settings' | 'status' | 'runTextTask'>,
   {
     getAotRoot,
     findOtherModelCopy,
@@ -32,8 +41,9 @@ export function startProjectBuildService(
     const copy = await findOtherModelCopy(absPath, model)
     return copy ? (await findModelOwner(settings.load(), copy.own))?.name : undefined
   }
+  const readData = async (path: string) => (await readProject(dirname(path), path, runTextTask))?.data
   router.handle('projects:build', () =>
-    handleProjectBuild({ ...deps, findOtherEnvironment, findPackage, listPackages }),
+    handleProjectBuild({ ...deps, findOtherEnvironment, findPackage, listPackages, readData }),
   )
 }
 
@@ -45,12 +55,14 @@ export async function handleProjectBuild(
     /** Returns the package whose descriptors name the model. */
     findPackage(model: string): Promise<string | undefined>
     listPackages(): Promise<ModelFolderEntry[]>
+    /** Returns undefined if the file can't be read. */
+    readData(path: string): Promise<Pick<ProjectData, 'syncDbOnBuild' | 'elements'> | undefined>
   },
 ): Promise<IpcResult> {
   const project = await deps.getContext()
   if (!project)
     return refuse('no active project — create or select one in the Projects view, then Build Project')
-  const { name, model, syncDbOnBuild, elements } = project
+  const { name, absPath, model } = project
   if (!model.trim())
     return refuse(`project "${name}" has no XppModel property — set the project's model before building`)
 
@@ -65,8 +77,14 @@ export async function handleProjectBuild(
     (await deps.findPackage(model.trim())) ?? packageOfFolder(await deps.listPackages(), model.trim())
   const { refused } = await deps.runBuild({
     modules: [packageName ?? model],
-    options: syncDbOnBuild ? { syncDatabase: true } : {},
-    elements: { projectName: name, refs: elements.map((ref) => ({ ...ref })) },
+    async readProject() {
+      const data = await deps.readData(absPath)
+      if (!data) throw new Error(`the file of project "${name}" can't be read: ${absPath}`)
+      return {
+        options: data.syncDbOnBuild ? { syncDatabase: true } : {},
+        elements: { projectName: name, refs: data.elements },
+      }
+    },
   })
   return refused
     ? refuse('a build is already running — wait for it or cancel it first (Run → Cancel Build)')
