@@ -59,12 +59,18 @@ export function hasMethodInClass(code: string): boolean {
   return body !== -1 && code.includes('(', body)
 }
 
-/**
- * Whether text follows the first closing brace in a line that is indented like the method. Saves parsing most of the
- * other methods.
- */
+/** Comments and strings in X++. Each alternative also matches without its end, so that no text is read again. */
+export const COMMENTS_AND_STRINGS =
+  /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|@"[^"]*"?|@'[^']*'?|"(?:\\.|[^"\\\n])*"?|'(?:\\.|[^'\\\n])*'?/g
+
+const BRACES = new RegExp(`${COMMENTS_AND_STRINGS.source}|[{}]`, 'g')
+
+/** Whether text follows the closing brace of the first method. Saves parsing most of the other methods. */
 export function hasCodeAfterMethod(code: string): boolean {
-  const indentation = /^[ \t]*(?=\S)/m.exec(code)?.[0] ?? ''
-  const end = new RegExp(`^${indentation}(?:\\S.*?)?\\}`, 'm').exec(code)
-  return end !== null && code.slice(end.index + end[0].length).trim() !== ''
+  let depth = 0
+  for (const { 0: token, index } of code.matchAll(BRACES)) {
+    if (token === '{') depth++
+    else if (token === '}' && --depth <= 0) return code.slice(index + 1).trim() !== ''
+  }
+  return false
 }

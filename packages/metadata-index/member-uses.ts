@@ -1,5 +1,6 @@
 // Finds the elements that still use the old name of a renamed or deleted part of another element.
 import { join } from 'node:path'
+import { COMMENTS_AND_STRINGS } from '@tarn-forge/common/ax-class-xml'
 import { propertiesNaming } from '@tarn-forge/xml-metadata/designer/name-places'
 import { filesBindingField, filesRelatedBy, readFieldBindings, tableAndDerived } from './data-bindings'
 import { readElementFile } from './element-file'
@@ -213,10 +214,6 @@ export function methodsWith({ declaration, methods }: Element, test: (code: stri
   const sources = [{ name: 'classDeclaration', source: declaration ?? '' }, ...methods]
   return [...new Set(sources.flatMap(({ name, source }) => (test(withoutComments(source)) ? name : [])))]
 }
-
-/** Each alternative also matches without its end, so that no text is read again. */
-const COMMENTS_AND_STRINGS =
-  /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|@"[^"]*"?|@'[^']*'?|"(?:\\.|[^"\\\n])*"?|'(?:\\.|[^'\\\n])*'?/g
 
 function withoutComments(code: string): string {
   return code.replace(COMMENTS_AND_STRINGS, (text) => (text.startsWith('/') ? ' ' : '""'))

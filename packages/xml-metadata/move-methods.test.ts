@@ -107,6 +107,18 @@ test.each([
 })
 
 test.each([
+  ['the first line is indented deeper', '        void old()\n    {\n    }'],
+  ['the first line is indented less', 'void old()\n    {\n    }'],
+  ['a closing brace is indented otherwise', '    void old()\n    {\n  }'],
+  ['a brace is on the line of the method', '    void old() {\n        if (a) {\n        }\n    }'],
+  ['comments and attributes have braces', '/* {\n} */\n// {0}\n    [A("{")]\n    void old()\n    {\n    }'],
+  ['parameters are on several lines', '    void old(\n        int a,\n        str b = @"{\\")\n    {\n    }'],
+])('a method is moved from below another: %s', (_name, code) => {
+  const [before, after] = [[method('old', `${code}\n\n${run}`)], [method('old', code), method('run', run)]]
+  expect(moveMethods(element('class X\n{\n}', ...before))?.xml).toBe(element('class X\n{\n}', ...after))
+})
+
+test.each([
   ['a method that is not complete', element('class X\n{\n    void run()\n    {\n        int a\n    }\n}')],
   ['a method without its end', element('class X\n{\n    void run()\n    {\n}')],
   ['a method that exists', element('class X\n{\n    void Run() { }\n}', method('run', run))],
