@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join, sep } from 'node:path'
+import { isMissing } from '@tarn-forge/common/is-missing'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
@@ -11,11 +12,13 @@ import { readModelFolders } from './package-sources'
 
 /** Git's index stores the length of longer paths as this. */
 const MAX_LENGTH = 0xfff
+/** The version of git's index that stores only how each path differs from the one before. Few repositories use it. */
+const SHORTENED_PATHS = 4
 
 /**
  * Returns who has made a package that has compiled code, but no sources. Visual Studio creates a folder for each new
- * model, which a vendor's package lacks. Git removes empty folders, though; a vendor's package in a repository has its
- * code there, too.
+ * model, which a vendor's package lacks. Git removes empty folders, though, if it tracks the package; a vendor's package
+ * that it tracks has its code there, too.
  */
 export async function guessOwner(packageFolder: string): Promise<'developer' | 'vendor' | 'unclear'> {
   const descriptors = join(packageFolder, 'Descriptor')
@@ -26,15 +29,32 @@ export async function guessOwner(packageFolder: string): Promise<'developer' | '
   if (folders.some((folder) => models.some((model) => sameName(model, folder)))) return 'developer'
   const repository = models.length > 0 && (await findRepo(descriptors))
   if (!repository) return 'vendor'
-  const bin = relativeInside(await resolveLinks(repository), await resolveLinks(join(packageFolder, 'bin')))
-  return bin !== null && (await hasFilesInGit(repository, bin)) ? 'vendor' : 'unclear'
+  const index = await readIndex(repository)
+  if (index === null || index.readUInt32BE(4) === SHORTENED_PATHS) return 'unclear'
+  const top = await resolveLinks(repository)
+  const isTracked = async (folder: string) => {
+    const path = relativeInside(top, await resolveLinks(folder))
+    return path !== null && hasFiles(index, path)
+  }
+  return (await isTracked(descriptors)) && !(await isTracked(join(packageFolder, 'bin')))
+    ? 'unclear'
+    : 'vendor'
 }
 
-/** Git can also shorten the paths in its index, which few repositories use. The developer is asked then. */
-async function hasFilesInGit(repository: string, folder: string): Promise<boolean> {
-  const index = await readFile(join(await findGitdir(repository), 'index')).catch(() => Buffer.alloc(0))
-  const start = `${folder.replaceAll(sep, '/')}/`
-  for (let at = index.indexOf(start); at >= 0; at = index.indexOf(start, at + 1)) {
+/** Returns null if the index can't be read at present. */
+async function readIndex(repository: string): Promise<Buffer | null> {
+  return readFile(join(await findGitdir(repository), 'index')).catch((error: unknown) =>
+    isMissing(error) ? Buffer.alloc(8) : null,
+  )
+}
+
+function hasFiles(index: Buffer, folder: string): boolean {
+  // On Windows, the index can have another letter case than the disk. In latin1, each byte is one character.
+  const paths = index.toString('latin1').toLowerCase()
+  const start = Buffer.from(`${folder.replaceAll(sep, '/')}/`)
+    .toString('latin1')
+    .toLowerCase()
+  for (let at = paths.indexOf(start); at >= 0; at = paths.indexOf(start, at + 1)) {
     // Each path follows its length. Another folder's path can end with this one.
     const length = index.readUInt16BE(at - 2) & MAX_LENGTH
     if (length === Math.min(index.indexOf(0, at) - at, MAX_LENGTH)) return true

@@ -50,9 +50,9 @@ test('the developer is asked once about a package whose folders git may have rem
     'VendorA/Descriptor/VendorA.xml': '',
     'VendorA/bin/VendorA.dll': '',
   })
-  write({ 'A/bin/A.dll': '', 'A2/bin/A2.dll': '' })
+  write({ 'A/bin/A.dll': '', 'A2/bin/A2.dll': '', 'New/Descriptor/New.xml': '', 'New/bin/New.dll': '' })
   const { omitPrebuilt, restart, showMessage } = setUp({ sources: root, compiled: root }, 2, 0, 1)
-  const packages = ['A', 'A2', 'VendorA']
+  const packages = ['A', 'A2', 'VendorA', 'New']
   expect(await omitPrebuilt(packages)).toEqual(['A', 'A2'])
   expect(await omitPrebuilt(packages, 'omit')).toEqual([])
   expect(showMessage).not.toHaveBeenCalled()
