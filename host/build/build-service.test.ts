@@ -11,6 +11,8 @@ import type { CompileEnd } from './build-records'
 import { type BuildServiceDeps, createBuildService, DEFAULT_QUEUE_TIMEOUT_MS } from './build-service'
 import type { BuildRequest, BuildState } from './channels'
 import { createLatestFindings } from './latest-findings'
+import { OwnerUnknownError } from './package-owner'
+import type { OmitPrebuilt } from './prebuilt-packages'
 
 const TOOLCHAIN: ToolchainInfo = {
   xppcPath: '/store/bin/xppc',
@@ -397,6 +399,14 @@ test('a restart repeats the last request, but not in another environment', async
   })
   await expect(build.restart()).rejects.toThrow('the environment is now Other')
   expect(build.compiles()).toHaveLength(4)
+})
+
+test('a build is cancelled with the question whose package it is', async () => {
+  const omitPrebuilt = vi.fn<OmitPrebuilt>(async (packages) => [...packages])
+  const build = setUp({ omitPrebuilt: omitPrebuilt.mockRejectedValueOnce(new OwnerUnknownError()) })
+  const state = await build.buildRun({ modules: ['A', 'B'] })
+  expect(statuses(state)).toEqual(['B cancelled: pending', 'A cancelled: pending'])
+  expect([build.outcome(), build.compiles()]).toEqual(['cancelled', []])
 })
 
 test('a project is read after the save, and again by a restart', async () => {

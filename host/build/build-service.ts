@@ -31,6 +31,7 @@ import type {
   BuildState,
 } from './channels'
 import { countDiagnostics, createFindings } from './findings'
+import { OwnerUnknownError } from './package-owner'
 import type { OmitPrebuilt } from './prebuilt-packages'
 import type { SavedBeforeBuild } from './save-before-build'
 import { COMPILE_CANCELLED, compilePlanSummary, describeNotRun, summaryLine } from './summary-lines'
@@ -168,7 +169,10 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const unsaved = await saveDocuments()
     const savedRequest = { ...request, ...(await request.readProject?.()) }
     // Others would wait for the answer, too, once the build uses the compiled output.
-    await deps.omitPrebuilt(modules, 'ask')
+    await deps.omitPrebuilt(modules, 'ask').catch((error: unknown) => {
+      if (!(error instanceof OwnerUnknownError)) throw error
+      operation.cancel()
+    })
     const build = () => runWithOutput(savedRequest, record, toolchain, unsaved, handle.signal)
     const ending = await deps.useCompiledOutput(
       {

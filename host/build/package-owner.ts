@@ -10,6 +10,9 @@ import { findGitdir, findRepo } from '../git/find-repo'
 import type { HostContext } from '../host-context'
 import { readModelFolders } from './package-sources'
 
+/** The developer has cancelled the question whether a package is their own. */
+export class OwnerUnknownError extends Error {}
+
 /** Git's index stores the length of longer paths as this. */
 const MAX_LENGTH = 0xfff
 /** The version of git's index that stores only how each path differs from the one before. Few repositories use it. */
@@ -66,7 +69,7 @@ function hasFiles(index: Buffer, folder: string): boolean {
 export interface OwnerQuestion {
   /** Returns the remembered answer, or undefined. */
   find(packageFolder: string): Promise<boolean | undefined>
-  /** Returns whether the package is the developer's own; false if the question was cancelled. */
+  /** Returns whether the package is the developer's own. Rejects with an `OwnerUnknownError`. */
   ask(packageFolder: string, name: string): Promise<boolean>
 }
 
@@ -103,7 +106,8 @@ export function createOwnerQuestion({
       },
       over,
     )
-    if (answer === 2) return false
+    if (answer === 2)
+      throw new OwnerUnknownError(`cancelled: it isn't known whether the package "${name}" is your own`)
     await file.write({ ...load(), [key]: answer === 0 })
     return answer === 0
   }

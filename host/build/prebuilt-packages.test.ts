@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { tempRepo } from '../testing/git-repo'
 import { testHost } from '../testing/test-host'
 import { createBuildRecords } from './build-records'
-import { createOwnerQuestion } from './package-owner'
+import { createOwnerQuestion, OwnerUnknownError } from './package-owner'
 import { createPrebuiltFilter } from './prebuilt-packages'
 
 /** `answers` are the buttons that the developer chooses. */
@@ -57,7 +57,7 @@ test('the developer is asked once about a package whose folders git may have rem
   expect(await omitPrebuilt(packages, 'omit')).toEqual([])
   expect(showMessage).not.toHaveBeenCalled()
 
-  expect(await omitPrebuilt(['A'], 'ask')).toEqual([])
+  await expect(omitPrebuilt(packages, 'ask')).rejects.toThrow(OwnerUnknownError)
   expect(await Promise.all([omitPrebuilt(['A'], 'ask'), omitPrebuilt(['A'], 'ask')])).toEqual([['A'], ['A']])
   expect(await omitPrebuilt(packages, 'ask')).toEqual(['A'])
   expect(await restart()(packages, 'ask')).toEqual(['A'])

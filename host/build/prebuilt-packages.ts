@@ -9,8 +9,8 @@ import { hasSources } from './package-sources'
 /**
  * Leaves out the packages of the metadata root that came compiled. A vendor's package can consist of descriptors and the
  * compiled output: a compile would replace that output, so nothing is written into such a package either. Where only the
- * developer can know whether a package came compiled, it is kept unless `inDoubt` says otherwise. Don't ask inside
- * `changeFiles`.
+ * developer can know whether a package came compiled, it is kept unless `inDoubt` says otherwise. A cancelled question
+ * rejects with an `OwnerUnknownError`, and must cancel what the answer was for. Don't ask inside `changeFiles`.
  */
 export type OmitPrebuilt = (packages: readonly string[], inDoubt?: 'ask' | 'omit') => Promise<string[]>
 

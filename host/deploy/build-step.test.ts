@@ -35,6 +35,11 @@ test('the deploy learns what the build left out', () => {
   expect(judgeBuild({ ...succeeded, lastResult }, () => {})).toEqual({ ok: true, lacks })
 })
 
+test('a cancelled build cancels the deploy', () => {
+  const lastResult = { ...succeeded.lastResult, exitCode: -1, cancelled: true as const }
+  expect(judgeBuild({ ...succeeded, lastResult }, () => {})).toEqual({ ok: false, cancelled: true })
+})
+
 test.each<[Partial<BuildState>, string | undefined]>([
   [result(0, 1), undefined],
   [result(3, 0), 'build failed (3 errors)'],

@@ -9,6 +9,7 @@ export function judgeBuild(build: BuildState, logLine: (line: string) => void): 
   if (!build.available || build.refused) return failed(build.unavailableReason ?? 'xppc unavailable')
   if (build.module === null) return failed('build ended with an internal error — see the build output')
 
+  if (build.lastResult?.cancelled) return { ok: false, cancelled: true }
   const result = build.lastResult ?? { errors: 1, exitCode: 0 }
   const [compile, ...laterStages] = build.run?.packages[0]?.stages ?? []
   const { errors } = result

@@ -8,7 +8,7 @@ import {
   type PipelineStageResult,
 } from './pipeline'
 
-type Behaviour = 'ok' | 'fails' | 'throws' | 'cancels'
+type Behaviour = 'ok' | 'fails' | 'throws' | 'cancels' | 'is cancelled'
 
 test.each<[Behaviour[], string[], string, string | null]>([
   [['ok', 'ok'], ['s0', 's1', 'done'], 'succeeded', null],
@@ -16,6 +16,7 @@ test.each<[Behaviour[], string[], string, string | null]>([
   [['throws', 'ok'], ['s0', 'failed'], 'failed', 'broken'],
   [['cancels', 'throws'], ['s0', 's1', 'cancelled'], 'cancelled', null],
   [['ok', 'cancels'], ['s0', 's1', 'done'], 'succeeded', null],
+  [['is cancelled', 'throws'], ['s0', 'cancelled'], 'cancelled', null],
 ])('local stages %j publish %j', async (behaviours, expectedStages, outcome, error) => {
   const published: string[] = []
   const executor = createPipelineExecutor('deploy', {
@@ -27,6 +28,7 @@ test.each<[Behaviour[], string[], string, string | null]>([
   async function behave(behaviour: Behaviour): Promise<PipelineStageResult> {
     if (behaviour === 'throws') throw new Error('broken')
     if (behaviour === 'cancels') executor.cancel()
+    if (behaviour === 'is cancelled') return { ok: false, cancelled: true }
     return { ok: behaviour !== 'fails' }
   }
 

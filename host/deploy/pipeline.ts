@@ -12,6 +12,8 @@ export interface PipelineStageResult {
   ok: boolean
   /** Why the stage failed. */
   detail?: string
+  /** The user has cancelled the stage itself, such as its build, which cancels the deploy. */
+  cancelled?: true
   /** What the stage left out though it succeeded. It is repeated at the end, where it isn't lost among the output. */
   lacks?: string
   /** The server's identifiers of the operations that the stage started. */
@@ -187,6 +189,7 @@ export function createPipelineExecutor(
       const result = await (stageKind === 'remote-async'
         ? runRemoteStage(stage, run)
         : runLocalStage(stage, run))
+      if (result !== 'detached' && result.cancelled && !handle.cancelled) operation.cancel()
       if (result === 'detached') record.outcome = 'detached'
       else if (result.ok) record.outcome = 'succeeded'
       else if (handle.cancelled) record.outcome = 'cancelled'
