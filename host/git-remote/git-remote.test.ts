@@ -293,6 +293,13 @@ test.each([
     ['remote.a@b.proxy, http.https://x.sslverify'],
   ],
   [['http.https://x/.proxy=http://x', 'http.sslCAInfo=.git/ca'], ['http.https://x/.proxy, http.sslcainfo']],
+  [['gc.recentObjectsHook=x'], ['gc.recentobjectshook']],
+  [['http.saveCookies=1'], ['http.savecookies', 'in the terminal']],
+  [
+    ['http.https://x/.saveCookies=yes', 'http.cookieFile=x'],
+    ['http.https://x/.savecookies, http.cookiefile'],
+  ],
+  [['http.saveCookies=off', 'http.cookieFile=x'], null],
   [['http.proxy=http://x', 'http.sslVerify=true', 'http.postBuffer=9'], null],
   [['http.proxy=', 'http.sslVerify=false', 'lfs.repositoryformatversion=0'], null],
   [['http.https://x/.sslVerify=false', 'lfs.https://x/info/lfs.access=basic', 'lfs.locksverify=true'], null],
@@ -305,6 +312,27 @@ test.each([
     expect(result).toMatchObject(texts ? refusal : { ok: true })
     for (const text of texts ?? []) expect(result.stderr).toContain(text)
   }
+})
+
+test('settings that let a server overwrite a file are refused however they are written, unless they are of the user', async () => {
+  const { repo } = repoWithRemote()
+  await ops.publish(repo.root)
+  repo.git('config', 'extensions.worktreeConfig', 'true')
+  const config = readFileSync(join(repo.root, '.git/config'), 'utf8')
+  const save = '[HTTP "https://x/"]\n SAVECOOKIES\n'
+  for (const files of [
+    { config: config + save },
+    { config: `${config}[include]\n path = more\n`, more: save },
+    { config, 'config.worktree': save },
+  ]) {
+    for (const [name, text] of Object.entries(files)) repo.write({ [`.git/${name}`]: text })
+    expect((await ops.fetch(repo.root)).stderr).toContain('(http.https://x/.savecookies)')
+  }
+  repo.write({ '.git/config.worktree': '' })
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(tempFolder({ gitconfig: `${save} cookieFile = /x\n` }), 'gitconfig'))
+  expect(await ops.fetch(repo.root)).toMatchObject({ ok: true })
+  repo.git('config', 'http.cookieFile', '/y')
+  expect((await ops.fetch(repo.root)).stderr).toContain('(http.cookiefile)')
 })
 
 test('auto-fetch contacts only remotes that the user has used', async () => {

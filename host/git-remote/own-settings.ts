@@ -11,13 +11,16 @@ export interface GitSetting {
 
 export const LIST_SETTINGS = ['config', '--null', '--show-scope', '--list']
 
-/** Programs that git or Git LFS runs when it contacts a server. They can't be switched off one by one. */
-const PROGRAM = /^(core\.alternaterefscommand|lfs\.customtransfer\..*\.(path|args))$/is
+/** Programs that git or Git LFS runs when it contacts a server, or afterwards. They can't be switched off one by one. */
+const PROGRAM = /^(core\.alternaterefscommand|gc\.recentobjectshook|lfs\.customtransfer\..*\.(path|args))$/is
+/** Git overwrites the cookie file, which can be any file of the user, with the server's cookies if it is to save them. */
+const COOKIES = /^http\.(.*\.)?(savecookies|cookiefile)$/s
 /** What sends the requests for a server to another one. */
 const PROXY = /^(http\.(.*\.)?(proxy|curloptresolve)|remote\..*\.proxy)$/s
 /** What lets that other server present a certificate of its own. */
 const CERTIFICATE_CHECK = /^http\.(.*\.)?(sslverify|sslcainfo|sslcapath)$/s
 const TRUE = /^(true|yes|on|0*[1-9]\d*)$/i
+const FALSE = /^(false|no|off|0*)$/i
 
 /** Parses the output of `LIST_SETTINGS`. */
 export function parseSettings(output: string): GitSetting[] {
@@ -43,6 +46,11 @@ export function findUnsafeSettings(settings: GitSetting[], folder: string): stri
   const programs = keysOf(PROGRAM)
   if (programs.length > 0)
     return `the repository's own settings name a program (${list(programs)}), which is not run here — ${terminalAdvice(folder)}`
+  // The user's own settings may save cookies, too, but not in a file that the repository names.
+  const savesCookies = settings.some(({ key, value }) => key.endsWith('.savecookies') && !FALSE.test(value))
+  const cookies = savesCookies ? keysOf(COOKIES, ({ value }) => !FALSE.test(value)) : []
+  if (cookies.length > 0)
+    return `the repository's own settings let a server overwrite a file of yours (${list(cookies)}) — if you trust them, ${terminalAdvice(folder)}`
   const proxies = keysOf(PROXY)
   const checks = keysOf(
     CERTIFICATE_CHECK,

@@ -96,7 +96,11 @@ async function runGit(
   args: string[],
   env: NodeJS.ProcessEnv = {},
 ): Promise<string> {
-  const programs = ['-c', `core.hooksPath=${devNull}`, '-c', 'core.fsmonitor=false']
+  const programs = [
+    ...['-c', `core.hooksPath=${devNull}`, '-c', 'core.fsmonitor=false'],
+    // After a download, git would tidy up with the programs that the repository names for that.
+    ...['-c', 'maintenance.auto=false'],
+  ]
   let takeBack = () => {}
   const { outcome, exitCode, reason, stdout, stderr } = await runProcess(gitExe, [...programs, ...args], {
     cwd: workTreePath(repo, '.'),
