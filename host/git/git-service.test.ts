@@ -652,9 +652,51 @@ test('neither a commit nor a switch writes through a link in the place of a log'
   repo.write({ a: 'b' })
   await git.gitStage(['a'], repo.root)
   expect(await git.gitCommitStaged('x', repo.root)).toMatchObject(OK)
-  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('logs/HEAD is a link'))
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('logs/HEAD leads to'))
   expect(readFileSync(join(outside, 'profile'), 'utf8')).toBe('')
   expect(repo.git('log', '-g', '--format=%s', 'main')).toMatch(/^x\n/)
+})
+
+test.each(['HEAD', 'index', 'config', 'packed-refs', 'refs/heads/fix', 'logs', 'logs/refs/heads/fix'])(
+  'nothing is changed in another repository to which .git/%s is a link',
+  async (linked) => {
+    const [repo, other] = [tempRepo({ a: 'a' }), tempRepo({ a: 'a' })]
+    for (const { git } of [repo, other]) {
+      git('branch', 'fix/id')
+      git('tag', 'packed')
+      git('pack-refs')
+    }
+    const gitDir = join(other.root, '.git')
+    removePathSync(join(repo.root, '.git', linked))
+    symlinkSync(join(gitDir, linked), join(repo.root, '.git', linked))
+    const contents = () =>
+      readdirSync(gitDir, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ parentPath, name }) => [parentPath, name, readFileSync(join(parentPath, name), 'latin1')])
+    const before = contents()
+    repo.write({ a: 'b' })
+    if (linked === 'index') expect(await git.gitStage(['a'], repo.root)).toEqual(refused('through a link'))
+    expect(await git.gitCheckout('fix/id', false, repo.root)).toEqual(refused('through a link'))
+    expect(await git.gitCheckout('fix/new', true, repo.root)).toEqual(refused('through a link'))
+    expect(await git.gitDeleteBranch('fix/id', repo.root)).toEqual(refused('through a link'))
+    expect(contents()).toEqual(before)
+  },
+)
+
+test('branches can be changed where the git directory is elsewhere', async () => {
+  const repo = tempRepo({ a: 'a' })
+  const folder = tempFolder()
+  repo.git('worktree', 'add', '-q', join(folder, 'work-tree'))
+  repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', repo.root, 'submodule')
+  const linked = tempRepo({ a: 'a' })
+  renameSync(join(linked.root, '.git'), join(folder, 'git'))
+  symlinkSync(join(folder, 'git'), join(linked.root, '.git'), 'junction')
+  for (const root of [join(folder, 'work-tree'), join(repo.root, 'submodule'), linked.root]) {
+    const { current } = await git.gitBranches(root)
+    expect(await git.gitCheckout('fix/new', true, root)).toMatchObject(OK)
+    expect(await git.gitCheckout(current!, false, root)).toMatchObject(OK)
+    expect(await git.gitDeleteBranch('fix/new', root)).toEqual(OK)
+  }
 })
 
 test.each(['../../../..', 'link'])('a HEAD that leads outside through %s changes no file', async (folder) => {

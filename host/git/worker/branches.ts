@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isValidBranchName, type Repository, type Tree } from 'es-git'
@@ -15,6 +15,7 @@ import {
   headCommit,
   requireNoConflicts,
   requireNoOperation,
+  requireOwnFile,
   requireUnlocked,
   statInWorkTree,
   useTerminal,
@@ -44,9 +45,9 @@ export async function checkout(repo: Repository, name: string, create: boolean):
   requireNoOperation(repo)
   requireNoConflicts(repo.index())
   requireUnlocked(repo)
-  requireOwnLogs(repo, name)
+  if (!exists && !isValidBranchName(name)) throw new Error(`'${name}' is not a valid branch name`)
+  requireOwnFiles(repo, name)
   if (exists) return switchFiles(repo, name)
-  if (!isValidBranchName(name)) throw new Error(`'${name}' is not a valid branch name`)
   requireNoRemoteBranch(repo, name)
   const head = headCommit(repo)
   if (head) repo.createBranch(name, head)
@@ -54,11 +55,12 @@ export async function checkout(repo: Repository, name: string, create: boolean):
   return []
 }
 
-/** Git adds a line to these files, which names the branches. A received repository can have links to others there. */
-function requireOwnLogs(repo: Repository, name: string) {
-  for (const path of [join(repo.path(), 'logs/HEAD'), join(commonDir(repo), 'logs', BRANCH_PREFIX + name)])
-    if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink())
-      throw new Error(`${path} is a link, through which git would change another file — delete it`)
+/** Checks the files that git changes when a branch is created, chosen or deleted. */
+function requireOwnFiles(repo: Repository, name: string) {
+  const ref = BRANCH_PREFIX + name
+  for (const file of ['HEAD', 'logs/HEAD']) requireOwnFile(repo, repo.path(), file)
+  for (const file of ['config', 'packed-refs', ref, `logs/${ref}`])
+    requireOwnFile(repo, commonDir(repo), file)
 }
 
 /** A new branch would begin at the current commit, and its user would take it for the one of the remote. */
@@ -82,6 +84,7 @@ export function deleteBranch(repo: Repository, name: string, tip?: string): void
     throw new Error(`cannot delete '${name}': another work tree, a rebase or a bisect uses it`)
   if (tip && repo.getReference(BRANCH_PREFIX + name).target() !== tip)
     throw new Error(`branch '${name}' has changed meanwhile — try again`)
+  requireOwnFiles(repo, name)
   repo.getBranch(name, 'Local').delete()
 }
 

@@ -3,6 +3,7 @@ import { join, posix, relative, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import type { Commit, Index, Repository, Tree, TreeEntry } from 'es-git'
+import { leadsOutside } from '../../disk/inside'
 import type { GitOperation } from '../channels'
 import { terminalAdvice } from '../error-text'
 import { readGitFile } from './merge-state'
@@ -75,6 +76,19 @@ export function hasOwnFiles(repo: Repository, top: string): boolean {
 /** Returns the content without carriage returns, which git may add or remove when it writes a text. */
 export function withoutReturns(content: Uint8Array): Buffer {
   return Buffer.from(content.filter((byte) => byte !== CARRIAGE_RETURN))
+}
+
+/**
+ * Throws if a file of the git directory is elsewhere, because it or a folder above it is a link. The links of a received
+ * repository can lead to any file of the user, which git would change.
+ */
+export function requireOwnFile(repo: Repository, gitDir: string, file: string): void {
+  const path = join(gitDir, file)
+  // The git directory itself may be a link.
+  if (leadsOutside(join(gitDir, file.split('/')[0]!), path))
+    throw new Error(
+      `${path} leads to another folder through a link, so git would change a file there — if you want that, ${useTerminal(repo)}`,
+    )
 }
 
 /** Returns undefined if nothing is at the path. Links are not followed. */
