@@ -39,8 +39,9 @@ export function indentLikeSurroundingCode(editor: CodeEditor): void {
 
 /** In a label file, a line that begins with a space is a comment of the label above. */
 export function beginLabelsWithoutIndentation(editor: CodeEditor): void {
-  editor.onDidChangeModel(() => {
-    const isLabelFile = editor.getModel()?.uri.path.toLowerCase().endsWith('.label.txt')
+  // Monaco reads the option while it attaches the new model.
+  editor.onWillChangeModel(({ newModelUrl }) => {
+    const isLabelFile = newModelUrl?.path.toLowerCase().endsWith('.label.txt')
     editor.updateOptions({ autoIndent: isLabelFile ? 'none' : 'full' })
   })
 }

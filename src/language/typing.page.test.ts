@@ -11,7 +11,7 @@ import type * as xppModule from './xpp-language'
 
 declare const { alignClosingTags }: typeof closingTagsModule
 declare const { formatCodeSections }: typeof codeSectionsModule
-declare const { indentLikeSurroundingCode }: typeof indentationModule
+declare const { beginLabelsWithoutIndentation, indentLikeSurroundingCode }: typeof indentationModule
 declare const { tokenizeEditsAtOnce }: typeof tokenizeModule
 declare const { registerDocumentLanguages }: typeof documentLanguagesModule
 declare const { limitSuggestionKeys }: typeof suggestionKeysModule
@@ -47,6 +47,7 @@ await page.evaluate(() => {
   host.style.height = '300px'
   window.editor = monaco.editor.create(host, { model: null, wordBasedSuggestions: 'off' })
   indentLikeSurroundingCode(editor)
+  beginLabelsWithoutIndentation(editor)
   tokenizeEditsAtOnce(editor)
   alignClosingTags(editor)
   formatCodeSections(editor)
@@ -58,10 +59,11 @@ interface ModelWithTokens extends codeEditor.editor.ITextModel {
 }
 
 /** Opens a document with the cursor at "|". */
-const open = (text: string, language: string) =>
+const open = (text: string, language: string, fileName?: string) =>
   page.evaluate(
-    (text, language) => {
-      const model = monaco.editor.createModel(text.replace('|', ''), language)
+    (text, language, fileName) => {
+      const uri = fileName ? monaco.Uri.file(fileName) : undefined
+      const model = monaco.editor.createModel(text.replace('|', ''), language, uri)
       editor.setModel(model)
       editor.focus()
       editor.setPosition(model.getPositionAt(text.indexOf('|')))
@@ -70,6 +72,7 @@ const open = (text: string, language: string) =>
     },
     text,
     language,
+    fileName,
   )
 const text = () => page.evaluate(() => editor.getValue())
 
@@ -172,4 +175,17 @@ test('the statements of a case are indented', async () => {
   await open('switch (a)\n{\n    |\n}', 'xpp')
   await page.keyboard.type('case NoYes::Yes:\nbreak;')
   expect(await text()).toBe('switch (a)\n{\n    case NoYes::Yes:\n        break;\n}')
+})
+
+test('Enter keeps the indentation of code, but not that of comments in label files', async () => {
+  await page.evaluate(() => (window.offeredNames = []))
+  for (const [language, fileName, typed] of [
+    ['xpp', undefined, ' a;\n b'],
+    ['plaintext', '/Fleet.de.label.txt', ' a;\nb'],
+    ['xpp', undefined, ' a;\n b'],
+  ] as const) {
+    await open(' a|', language, fileName)
+    await page.keyboard.type(';\nb')
+    expect(await text()).toBe(typed)
+  }
 })
