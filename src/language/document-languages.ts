@@ -48,7 +48,8 @@ function xmlWithXpp(): Monaco.languages.IMonarchLanguage {
     ...language,
     tokenizer: {
       ...language.tokenizer,
-      root: [[/<!\[CDATA\[/, start], ...language.tokenizer.root!],
+      // Monaco closes no brackets in "regex" tokens. It doesn't trim them either, so spaces at the end aren't included.
+      root: [[/<!\[CDATA\[/, start], [/[^<&]*[^<&\s]/, 'regex'], ...language.tokenizer.root!],
       cdata: [[/\]\]>/, end]],
     },
   }

@@ -177,6 +177,23 @@ test('the statements of a case are indented', async () => {
   expect(await text()).toBe('switch (a)\n{\n    case NoYes::Yes:\n        break;\n}')
 })
 
+test.each([
+  ['xpp', '|'],
+  ['xml', '<Source><![CDATA[\n|\n]]></Source>'],
+])('brackets in the texts and comments of %s are not closed', async (language, document) => {
+  await page.evaluate(() => (window.offeredNames = []))
+  const typed = `info("a {b" + @'[(');\nx = '{"name": "' + name + '"}';\n/* (a\n[b */ // see a) or (b`
+  await open(document, language)
+  await page.keyboard.type(typed)
+  expect(await text()).toBe(document.replace('|', typed))
+})
+
+test('brackets in markup are not closed', async () => {
+  await open('|', 'xml')
+  await page.keyboard.type('<Label>See (a [b')
+  expect(await text()).toBe('<Label>See (a [b')
+})
+
 test('Enter keeps the indentation of code, but not that of comments in label files', async () => {
   await page.evaluate(() => (window.offeredNames = []))
   for (const [language, fileName, typed] of [

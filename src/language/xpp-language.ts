@@ -15,7 +15,10 @@ const MAX_COLORED_LINE = 20_000
 /** The characters that are closed automatically or around a selection. */
 export const xppPairs: Monaco.languages.LanguageConfiguration = {
   brackets: BRACKETS,
-  autoClosingPairs: [...brackets, ...quotes.map((pair) => ({ ...pair, notIn: ['string', 'comment'] }))],
+  autoClosingPairs: [...brackets, ...quotes].map((pair) => ({
+    ...pair,
+    notIn: ['string', 'comment', 'regex'],
+  })),
   surroundingPairs: [...brackets, ...quotes],
 }
 
