@@ -23,6 +23,7 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
   const movedFrom = new WeakMap<TextModel, string>()
   /** The version of each document that has nothing to change. */
   const checked = new WeakMap<TextModel, number>()
+  const movesByModel = new WeakMap<TextModel, Moves>()
   const editedRanges = trackEditedText(monaco, documents)
   let moveMethods: typeof MoveMethods | undefined
   documents.onDidEdit((model) => {
@@ -69,33 +70,35 @@ export function createMethodMover(monaco: typeof Monaco, documents: Documents, e
       return [group, withSelections(view, selections)]
     })
     const selected = ([, view]: GroupView) => selectionsOf(view)
-    const oldVersion = model.getAlternativeVersionId()
+    const moves = movesByModel.get(model) ?? followMoves(model)
+    movesByModel.set(model, moves)
     replaceText(
       model,
       moved.xml,
       before[0] && { before: selected(before[0]), after: () => selected(after[0]!) },
     )
-    const newVersion = model.getAlternativeVersionId()
+    moves.set(model.getAlternativeVersionId(), { before, after })
     for (const [group, view] of after) group.setView(model, view)
-    let isUndone = false
-    // Undo and Redo restore only the cursor of the focused editor.
-    const listener = model.onDidChangeContent(({ changes, isUndoing, isRedoing }) => {
-      const version = model.getAlternativeVersionId()
-      if (isUndoing && version === oldVersion) {
-        isUndone = true
-        restoreViews(model, before, changes)
-      } else if (isRedoing && version === newVersion) {
-        isUndone = false
-        restoreViews(model, after, changes)
-      } else if (isUndone && !isUndoing && !isRedoing) {
-        // After another edit, the undone move can't be redone.
-        listener.dispose()
-      }
-    })
   }
 }
 
+/** How the editors showed a document before and after each move, by the alternative version that the move has made. */
+type Moves = Map<number, { before: GroupView[]; after: GroupView[] }>
+
 type GroupView = [group: EditorGroup, view: DocumentView]
+
+/** Restores the views in Undo and Redo of the moves, because Monaco restores only the cursor of the focused editor. */
+function followMoves(model: TextModel): Moves {
+  const moves: Moves = new Map()
+  let version = model.getAlternativeVersionId()
+  model.onDidChangeContent(({ changes, isUndoing, isRedoing }) => {
+    const lastVersion = version
+    version = model.getAlternativeVersionId()
+    const views = isUndoing ? moves.get(lastVersion)?.before : isRedoing && moves.get(version)?.after
+    if (views) restoreViews(model, views, changes)
+  })
+  return moves
+}
 
 /** Restores the views without focus whose cursor was in text that was removed from one place and inserted in another. */
 function restoreViews(model: TextModel, views: GroupView[], changes: Monaco.editor.IModelContentChange[]) {
