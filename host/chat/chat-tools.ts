@@ -6,16 +6,23 @@ import {
   type ToolDispatchResult,
   toolDefinitions,
 } from '@tarn-forge/ai-tools'
+import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { failedWith } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { listNames } from '@tarn-forge/common/truncate'
-import { fieldsOf } from '@tarn-forge/common/type-guards'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { ChatToolCall, CompletionMessage } from '@tarn-forge/kimi-client'
 import { findFieldsIfIndexed } from '../designer/data-source-fields'
 import type { MetadataAccess } from '../designer/related-elements'
+import { relativeToMetadataRoot } from '../disk/inside'
 import { checkChange } from '../scaffold/check-change'
 import type { ChatApprovalRequest, ChatToolEvent } from './channels'
-import { createMetadataFiles, type MetadataFilesDeps, type PreparedWrite } from './metadata-files'
+import {
+  createMetadataFiles,
+  type MetadataFilesDeps,
+  type PreparedWrite,
+  unsavedEditsText,
+} from './metadata-files'
 import { createDesktopToolContext, type ToolContextDeps } from './tool-context'
 
 /** The outcome of a call, with what became of the change that it would have made to a file. */
@@ -73,6 +80,30 @@ export function createChatTools(
     const outcome = await dispatchTool({ ...context, metadata }, specs, call.name, call.arguments)
     deps.knownFiles.noteResult(call)
     return outcome
+  }
+
+  /** Runs a tool that changes nothing. The result says which of the user's unsaved edits it lacks. */
+  async function runReader(call: ChatToolCall): Promise<ToolOutcome> {
+    const outcome = await dispatch(call)
+    const note = await (pathOf(call) ? findOutdated(call) : describeUnsaved())
+    if (!note) return outcome
+    return outcome.ok
+      ? { ...outcome, result: `${note}\n${outcome.result}` }
+      : { ...outcome, error: `${outcome.error}; ${note}` }
+  }
+
+  /** Returns why the result of a call that has read or written a file is outdated, or null if it isn't. */
+  async function findOutdated(call: ChatToolCall) {
+    const path = pathOf(call)
+    return path ? files.findOutdated(path, call).catch(() => null) : null
+  }
+
+  /** The results of a search can lack any unsaved file. */
+  async function describeUnsaved() {
+    const paths = deps.unsavedDocuments().flatMap((uri) => canonicalUriToFsPath(uri) ?? [])
+    const relPaths = await Promise.all(paths.map((path) => relativeToMetadataRoot(aot.getAotRoot(), path)))
+    const names = relPaths.flatMap((relPath) => (relPath ? basename(relPath) : []))
+    return names.length > 0 ? unsavedEditsText(listNames(names)) : null
   }
 
   async function prepareWrite(call: ChatToolCall, path: string, fields: unknown, shown?: PreparedWrite) {
@@ -135,7 +166,7 @@ export function createChatTools(
      */
     async start(call: ChatToolCall, shown?: Mutation): Promise<ToolOutcome | Mutation> {
       const spec = specs.find(({ name }) => name === call.name)
-      if (!spec?.mutating) return dispatch(call)
+      if (!spec?.mutating) return runReader(call)
       try {
         const args = spec.readArguments(call.arguments)
         if (typeof args.path !== 'string') return prepareCompile(call, args)
@@ -150,11 +181,12 @@ export function createChatTools(
       for (const [index, message] of messages.entries()) {
         for (const call of message.toolCalls ?? []) calls.set(call.id, call)
         const call = message.role === 'tool' ? calls.get(message.toolCallId ?? '') : undefined
-        const { path } = fieldsOf(call && parseJson(call.arguments))
-        if (!call || typeof path !== 'string') continue
-        const reason = await files.findOutdated(path, call).catch(() => null)
+        const reason = call && (await findOutdated(call))
         if (reason) messages[index] = { ...message, content: `outdated: ${reason}` }
       }
     },
   }
 }
+
+/** Returns the path of the file that the call reads or writes, if it names one. */
+const pathOf = (call: ChatToolCall) => optionalString(fieldsOf(parseJson(call.arguments)).path)

@@ -180,10 +180,13 @@ export function createMetadataFiles({
       if (isChanged || knownFiles.wasChangedAfter(target.path, call))
         return current === null ? describeLoss(target.path) : `${path} has changed since; read it again`
       if (!pathsOf(target).some(hasUnsavedEdits)) return null
-      return `the user has edited ${path} since and not saved it, so the tools don't see the edits`
+      return unsavedEditsText(path)
     },
   }
 }
+
+export const unsavedEditsText = (files: string) =>
+  `the tools don't see the unsaved edits that the user has made in ${files}`
 
 /** An open document can have either path of a linked file. */
 function pathsOf({ root, path, relPath }: Target) {

@@ -260,7 +260,7 @@ test('a waiting approval ends when the user saves what it would undo, or renames
 
 test.each([
   ['saved', 'has changed since; read it again'],
-  ['unsaved', "don't see the edits"],
+  ['unsaved', "don't see the unsaved edits"],
 ])('the next prompt marks what the tools know of a file with %s edits', async (how, reason) => {
   const chat = await startChat({ chatAutoApprove: true })
   const toolCalls = [read(), call('metadata_find_elements', { name: 'Cust' })]
@@ -274,6 +274,29 @@ test.each([
     expect.stringMatching(new RegExp(`^outdated: .*${reason}`)),
     expect.stringContaining('Cust.xml'),
   ])
+})
+
+test('the results of tools name the unsaved files that they lack', async () => {
+  const chat = await startChat()
+  const calls = [
+    read(),
+    read('honk'),
+    call('metadata_search_source', { query: 'return' }),
+    call('metadata_find_methods', { name: 'honk' }),
+    call('metadata_read', { path: 'Suite/Base/AxClass/Cust.xml' }),
+  ]
+  const unsaved = (path: string) => `the tools don't see the unsaved edits that the user has made in ${path}`
+  chat.editInWindow()
+  chat.editInWindow('../other/Bus.xml')
+  expect(await chat.runTools(...calls)).toEqual([
+    expect.stringMatching(`^${unsaved(CAR)}\n{.*return drive`),
+    `ERROR: the element has no method "honk"; ${unsaved(CAR)}`,
+    expect.stringMatching(`^${unsaved('Car.xml')}\n{.*return drive`),
+    expect.stringMatching(`^${unsaved('Car.xml')}\n{"results":\\[\\]}$`),
+    expect.stringMatching('^{.*return drive'),
+  ])
+  chat.endEdit()
+  expect((await chat.runTools(...calls)).join()).not.toContain('unsaved')
 })
 
 test.each(['Stop', 'a reload'])(
