@@ -353,6 +353,21 @@ test('an attachment follows the open metadata folder, and is sent as text outsid
   await done()
 })
 
+test('the text of an untitled document is sent', async () => {
+  await page.evaluate(() =>
+    workbench.editorGroups.openInActiveGroup('untitled:Untitled-1', 'Untitled-1', 'int i;\nint j;', 'xpp'),
+  )
+  await page.$eval('.chat-attach-btn', (button) => (button as HTMLElement).click())
+  await expect
+    .poll(() => texts('.chat-attach-chip-label'))
+    .toEqual(['Untitled-1, text only · lines 1–2 (snapshot)'])
+  await send('go')
+  await expect
+    .poll(async () => (await host.called('chat.send')).flat(2).at(-1))
+    .toMatchObject({ content: expect.stringContaining('\nint i;\nint j;\n') })
+  await done()
+})
+
 test('a command that cannot run stays in the field, and other text with a slash is a prompt', async () => {
   const clear = () => page.$eval('textarea#chat-input', (input) => (input.value = ''))
   for (const typed of ['/fix the table', '/clear the table']) {

@@ -9,6 +9,7 @@ import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
 import type { CodeEditor } from '../editor/editor-types'
 import { uriLabelParts } from '../editor/uri-label'
+import { hasFile } from '../files/documents'
 import { lazyView } from '../layout/view'
 import { showToast } from '../toast/toast'
 import { followState } from '../workbench/follow-state'
@@ -30,7 +31,8 @@ export function startChat({ layout, sideBar, editorGroups, settings }: Workbench
     (await import('./chat-view')).createChatView({
       getEditorContext: () => editorContextOf(editorGroups.activeEditor()),
       async describeFile(uri) {
-        const isTextOnly = await isOutsideMetadata(uri)
+        // The tools can read only the files of the open metadata folder.
+        const isTextOnly = !hasFile({ uri }) || (await isOutsideMetadata(uri))
         const name = editorGroups.labelOf(uri)
         return { name: isTextOnly ? `${name}, text only` : name, isTextOnly }
       },
