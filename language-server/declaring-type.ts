@@ -34,6 +34,8 @@ export interface DeclaringType {
   bases: string[]
   /** The relative paths of the files with the member's declaration. */
   files: string[]
+  /** The name of the method as its declarations write it. */
+  methodNames: string[]
   /** The declaring type and what it extends, in lower case. */
   own: ReadonlySet<string>
   /**
@@ -166,6 +168,7 @@ export function createDeclaringType(
     names,
     bases: bases.filter((name) => !ofAnyType.has(name.toLowerCase())),
     files: methods.map(({ file_path }) => file_path),
+    methodNames: methods.map(({ name }) => name),
     own,
     declares(owner, isOwnerForm = false, part) {
       if (isOwnerForm && !isForm) return false
@@ -308,6 +311,7 @@ export function headerIn(node: XppNode): TypeHeader {
 }
 
 interface MethodRow {
+  name: string
   type: string
   element: string
   file_path: string
@@ -318,7 +322,7 @@ interface MethodRow {
 function methodsOf({ index }: WorkspaceIndex, element: string, name: string): MethodRow[] {
   return index.db
     .prepare<[string, string], MethodRow>(
-      `SELECT e.type, e.name AS element, file_path, signature, modifiers
+      `SELECT m.name, e.type, e.name AS element, file_path, signature, modifiers
        FROM elements e CROSS JOIN methods m ON m.element_id = e.id WHERE e.name = ? AND m.name = ?`,
     )
     .all(element, name)

@@ -113,6 +113,14 @@ test.each<[string, string, Record<string, string>, Declarations?]>([
     },
   ],
   [
+    'a method in another letter case than its declaration, which only texts must have',
+    'Car.PARK',
+    {
+      'AxTable/Car': CARS['AxTable/Car'],
+      'AxClass/User': user('void run() { field.«Park»(); call("«park»"); call("Park"); call("PARK"); }'),
+    },
+  ],
+  [
     'a method of a table, on the data sources of forms',
     'Car.park',
     {

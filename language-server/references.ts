@@ -464,6 +464,8 @@ export function findMethodReferences(
     !isOfForm ||
     !/<AxForm[\s>]/.test(text.slice(0, 300)) ||
     isSameName(formPartAt(text, offset) ?? '', formPart ?? '')
+  const declaredNames = new Set(type ? type.methodNames : methodNamesLike(workspace, name))
+  if (declaredNames.size === 0) declaredNames.add(name)
   const relationOfUse = (use: WordUse, document: Document, file: string): Relation => {
     if (use.place === 'comment') return 'none'
     if (use.place === 'markup') {
@@ -472,7 +474,11 @@ export function findMethodReferences(
         ? relationOfBinding(workspace, document.text, use.offset, type)
         : 'none'
     }
-    if (use.place === 'string') return relationOf(use)
+    if (use.place === 'string') {
+      // In another letter case, most are labels or keywords, such as "POST".
+      const text = document.text.slice(use.offset, use.offset + name.length)
+      return declaredNames.has(text) ? relationOf(use) : 'none'
+    }
     if (isMethodName(use.token))
       return hasWantedDeclaration(file) && isOwnPart(use, document) ? 'certain' : 'none'
     return canName('method', use.token) ? relationOf(use) : 'none'
@@ -487,9 +493,8 @@ export function findMethodReferences(
   /** The uncertain references are the same for all forms. */
   const searchIn = (file: string) => {
     const wanted = hasWantedDeclaration(file) ? declarations : ''
-    return [name, wanted, ...(canBeCertain(file) ? [...declaring, isOfForm, formPart] : ['form'])]
-      .join(' ')
-      .toLowerCase()
+    const owner = canBeCertain(file) ? [...declaring, isOfForm, formPart] : ['form']
+    return [...declaredNames, [wanted, ...owner].join(' ').toLowerCase()].join(' ')
   }
   return findReferencesIndexed(workspace, name, {
     ...options,
@@ -520,6 +525,14 @@ export function findMethodReferences(
       if (heirs.has(file)) yield* superCallsIn(document, name)
     },
   })
+}
+
+/** Returns the names of all methods that equal this one in any letter case, each as it is declared. */
+function methodNamesLike({ index }: WorkspaceIndex, name: string): string[] {
+  return index.db
+    .prepare<[string], string>('SELECT DISTINCT name COLLATE BINARY FROM methods WHERE name = ?')
+    .pluck()
+    .all(name)
 }
 
 /**
