@@ -83,6 +83,28 @@ export function filesRelatedBy(index: IndexHandle, tables: string[], field: stri
 }
 
 /**
+ * Returns the relative paths of the reports that can have a data set from the class or table. Its query is
+ * `SELECT * FROM Class.Table`, and its fields have aliases such as `Table.1.Field`.
+ */
+export function reportsWithDataSetOf({ db }: IndexHandle, name: string): string[] {
+  const queries = db
+    .prepare<[string], string>(
+      `SELECT term FROM property_vocabulary
+       WHERE term > 'query=select' AND term < 'query=selecu' AND instr(term, ?) > 0`,
+    )
+    .pluck()
+    .all(`_${name.toLowerCase()}`)
+  const words = [...queries.map(phrase), `${phrase(propertyWord('Alias', `${name}.`))} *`]
+  return db
+    .prepare<[string], string>(
+      `SELECT file_path FROM property_words CROSS JOIN elements e ON e.id = property_words.rowid
+       WHERE property_words MATCH ? AND e.type = 'AxReport'`,
+    )
+    .pluck()
+    .all(words.join(' OR '))
+}
+
+/**
  * Returns the relative paths of the files that bind a method with that name. A static method of a class is bound with
  * the name of its class: "Class::method".
  */

@@ -34,6 +34,8 @@ const FILES = {
     'Reader',
     code('Car car; // car.Plate', 'Car car; info(car.PLATE);', 'Van::find(1).Plate;'),
   ),
+  ...element('AxReport', 'Plates', '<Alias>Car.1.Plate:LABEL(NoYes)</Alias>'),
+  ...element('AxReport', 'Seats', '<Alias>Car.1.Seats</Alias><Alias>Bus.1.Plate</Alias>'),
   ...element('AxClass', 'Names', code('fieldNum(Car, Plate);')),
   ...element(
     'AxClass',
@@ -93,7 +95,7 @@ test.each<[MemberKind, string, string, string[]]>([
     'field',
     'car',
     'Plate',
-    ['Car m0', 'Car.Rental', 'Cars', 'Counts', 'Names m0', 'Query m0 m1', 'Reader m1 m2', 'Trip'],
+    ['Car m0', 'Car.Rental', 'Cars', 'Counts', 'Names m0', 'Plates', 'Query m0 m1', 'Reader m1 m2', 'Trip'],
   ],
   // The table's relations to itself don't count.
   ['field', 'Truck', 'Load', []],

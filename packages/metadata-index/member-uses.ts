@@ -2,7 +2,13 @@
 import { join } from 'node:path'
 import { COMMENTS_AND_STRINGS } from '@tarn-forge/common/ax-class-xml'
 import { propertiesNaming } from '@tarn-forge/xml-metadata/designer/name-places'
-import { filesBindingField, filesRelatedBy, readFieldBindings, tableAndDerived } from './data-bindings'
+import {
+  filesBindingField,
+  filesRelatedBy,
+  readFieldBindings,
+  reportsWithDataSetOf,
+  tableAndDerived,
+} from './data-bindings'
 import { readElementFile } from './element-file'
 import { type Element, readElement } from './element-xml'
 import { elementModelOfFile, isMicrosoftModel, listModels } from './models'
@@ -75,11 +81,16 @@ function findExtensionUses(index: IndexHandle, kind: MemberKind, owner: string, 
   })
 }
 
-/** Returns the forms, queries and views that bind the field, the tables related by it, and the elements whose code reads it. */
+/**
+ * Returns the forms, queries, views and reports that bind the field, the tables related by it, and the elements whose
+ * code reads it.
+ */
 function findFieldUses(index: IndexHandle, table: string, field: string): MemberUse[] {
   const tables = tableAndDerived(index, table).filter(isIdentifier)
   const bindingFiles = filesBindingField(index, tables, field)
   const relatedFiles = filesRelatedBy(index, tables, field)
+  const reports = tables.flatMap((name) => reportsWithDataSetOf(index, name))
+  const inReport = new RegExp(`<Alias>(?:${tables.join('|')})\\.\\d+\\.${field}\\b`, 'i')
   const codeFiles = [...filesNamed(index, tables), ...filesWithCode(index, [[field], tables])]
   const isBound = (text: string, type: string) =>
     // The data sources of a form list their fields, so a form over the table that has the name uses the field.
@@ -89,11 +100,13 @@ function findFieldUses(index: IndexHandle, table: string, field: string): Member
     )
   // The table's relations to itself are renamed with the field.
   const isItself = ({ type, name }: Element) => type === 'AxTable' && isSame(name, table)
-  return collectUses(index, [...bindingFiles, ...relatedFiles, ...codeFiles], (path, text, element) => {
+  const files = [...bindingFiles, ...relatedFiles, ...reports, ...codeFiles]
+  return collectUses(index, files, (path, text, element) => {
     const methods = methodsWith(element, fieldReader(element, tables, field))
     const isUse =
       methods.length > 0 ||
       (bindingFiles.includes(path) && isBound(text, element.type)) ||
+      (reports.includes(path) && inReport.test(text)) ||
       (relatedFiles.includes(path) && !isItself(element) && hasRelation(text, tables, field))
     return isUse ? methods : null
   })
