@@ -147,6 +147,16 @@ test('a name in markup leads to what its property names', async () => {
     ],
     [
       'AxForm',
+      `${carSource}\n${control(`<Controls>${control('').replace('New', 'Rate')}</Controls><GroupBy>Ra|te</GroupBy><DataSource>Cars</DataSource>`)}`,
+      ['New:4 Rate'],
+    ],
+    [
+      'AxForm',
+      `${carSource}\n${control('').replace('New', 'Rate')}${control('<GroupBy>Ra|te</GroupBy><DataSource>Cars</DataSource>')}`,
+      ['AxTable/Car:6 Rate'],
+    ],
+    [
+      'AxForm',
       carSource + control('<DataMethod>ra|te</DataMethod><DataSource>Cars</DataSource>'),
       ['AxTable/Car:3 rate'],
     ],

@@ -1,3 +1,4 @@
+import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
 import {
@@ -20,7 +21,7 @@ import {
   partMember,
 } from './members'
 import type { OpenDocument } from './parsed-documents'
-import { namedPart, type PartReference } from './property-references'
+import { isInGrid, namedPart, type PartReference } from './property-references'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 /** A property in the XML of an open element. */
@@ -73,8 +74,8 @@ export function fieldNamedInMarkup(
 ): Member | null {
   const place = placeAt(document, offset, workspace)
   const part = place && namedPart(place.property)
-  if (part?.kind !== 'field') return null
-  for (const member of partsNamed(place!, part)) return member
+  if (part?.kind !== 'field' && part?.kind !== 'column') return null
+  for (const member of partsNamed(place!, part)) return member.kind === 'field' ? member : null
   return null
 }
 
@@ -112,6 +113,13 @@ function firstLocation(members: Iterable<Pick<Member, 'locate'>>): Location[] {
 /** Yields the parts that a reference can mean, the likeliest first. */
 function* partsNamed(place: Place, { kind, name }: PartReference): Generator<Member, void, void> {
   const { workspace, element, elementName, property } = place
+  if (kind === 'column') {
+    for (const control of partsNamed(place, { kind: 'control', name })) {
+      if (isColumn(place, control.locate())) yield control
+    }
+    yield* partsNamed(place, { kind: 'field', name })
+    return
+  }
   const isWanted =
     kind === 'field'
       ? (member: Member) => member.kind === 'field'
@@ -137,6 +145,13 @@ function* partsNamed(place: Place, { kind, name }: PartReference): Generator<Mem
     if (isSameName(table, elementName) && RECORD_TYPES.includes(type)) yield* own.filter(isWanted)
     yield* [...membersOf(workspace, [], table, name)].filter(isWanted)
   }
+}
+
+/** Whether a control is in the grid of a property. The property can also be changed by an extension of the form. */
+function isColumn({ uri, text, property }: Place, control: Location | null): boolean {
+  if (!control || canonicalFileUriKey(control.uri) !== canonicalFileUriKey(uri)) return control !== null
+  const { line, character } = control.range.start
+  return isInGrid(property, new LineStarts(text).offsetAt(line, character))
 }
 
 /** Returns the tables that can have the part that a property names, the likeliest first. */

@@ -54,8 +54,9 @@ export function partInMarkup(document: OpenDocument, offset: number): ElementPar
   if (declared) return declared
   const property = propertyAt(text, offset)
   const named = property && namedPart(property)
+  const kind = named?.kind === 'column' ? 'control' : named?.kind.toLowerCase()
   const isNamed = ({ name, type }: ElementPart) =>
-    isSameName(name, named!.name) && type.toLowerCase().endsWith(named!.kind.toLowerCase())
+    isSameName(name, named!.name) && type.toLowerCase().endsWith(kind!)
   return (named && parts.find(isNamed)) ?? null
 }
 

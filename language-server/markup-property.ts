@@ -12,6 +12,8 @@ export interface MarkupProperty {
 
 interface MarkupElement {
   tag: string
+  /** The offset of its start tag. */
+  start: number
   /** Returns the value of a property, or "" if the element doesn't have it. */
   valueOf(property: string): string
 }
@@ -39,8 +41,9 @@ export function createPropertyFinder(text: string): (offset: number) => MarkupPr
       name: property.tag,
       value: text.slice(property.openEnd, contentEnd(text, property)),
       start: property.openEnd,
-      path: path.map(({ tag, children }) => ({
+      path: path.map(({ tag, start, children }) => ({
         tag,
+        start,
         valueOf(name) {
           const found = children.find((child) => child.tag === name && isLeaf(child))
           return found ? text.slice(found.openEnd, contentEnd(text, found)) : ''

@@ -15,7 +15,7 @@ test('a rename in a designer follows every property that names a part of the sam
     const tag = kind.replace(/:.*/, '')
     return children.split(' ').flatMap((name) => {
       const path = [{ tag, valueOf: () => '' }]
-      const part = namedPart({ name, value: 'Part', start: 0, path })
+      const part = namedPart({ name, value: 'Part', path })
       return part && ownParts(tag).includes(part.kind) && !namePlaceOf(tag, name) ? `${tag}.${name}` : []
     })
   })
@@ -31,7 +31,7 @@ test('the references of a field include every property of forms that leads to it
   const missing = Object.entries(CHILDREN).flatMap(([kind, children]) => {
     const tag = kind.replace(/:.*/, '')
     const path = [{ tag, valueOf: () => '' }]
-    const isField = (name: string) => namedPart({ name, value: 'Part', start: 0, path })?.kind === 'field'
+    const isField = (name: string) => namedPart({ name, value: 'Part', path })?.kind === 'field'
     return tag.startsWith('AxForm')
       ? children.split(' ').filter((name) => isField(name) && !FIELD_PROPERTIES.has(name))
       : []

@@ -5,6 +5,7 @@ import {
   type PartKind,
   settingPlace,
 } from '@tarn-forge/xml-metadata/designer/name-places'
+import type { PropertyPlace } from '@tarn-forge/xml-metadata/named-elements'
 import type { MarkupProperty } from './markup-property'
 
 /** A reference to a part of an element, such as a field, an index or a data source. */
@@ -16,7 +17,8 @@ export interface PartReference {
 
 /** Properties that name a part of another element, apart from those of `namePlaceOf`. */
 const PART_PROPERTIES: [property: RegExp, kind: PartReference['kind']][] = [
-  [/Field$|^GroupBy$/, 'field'],
+  [/Field$/, 'field'],
+  [/^GroupBy$/, 'column'],
   [/DataSource$/, 'dataSource'],
   [/^Index$/, 'index'],
   [/^(?:DataGroup|ReplacementFieldGroup)$/, 'group'],
@@ -32,7 +34,7 @@ const EXTENDED_PARTS: Partial<Record<string, PartReference['kind']>> = {
 }
 
 /** Returns the part that the property names; null if it names none. */
-export function namedPart({ name, value, path }: MarkupProperty): PartReference | null {
+export function namedPart({ name, value, path }: PropertyPlace & { value: string }): PartReference | null {
   const [owner] = path
   const kind = kindOfPart()
   return kind ? { kind, name: kind === 'field' ? value.replace(ARRAY_INDEX, '') : value } : null
@@ -49,4 +51,9 @@ export function namedPart({ name, value, path }: MarkupProperty): PartReference 
     const place = namePlaceOf(tag === 'FormControl' ? 'AxFormControl' : tag, name)
     return place?.kind ?? PART_PROPERTIES.find(([property]) => property.test(name))?.[1]
   }
+}
+
+/** Whether a control that is declared at the offset is in the grid that has the property, whose controls precede it. */
+export function isInGrid({ path: [grid], start }: MarkupProperty, declaredAt: number): boolean {
+  return grid!.start < declaredAt && declaredAt < start
 }

@@ -843,6 +843,39 @@ test('references to an index are in its table and in the functions that name it'
   ])
 })
 
+test('a grid is grouped by one of its controls or, without one of that name, by a field', async () => {
+  const control = (name: string, content: string) =>
+    `<AxFormControl>\n<Name>${name}</Name>\n${content}\n</AxFormControl>`
+  const grid = (name: string, column: string, groupBy: string) =>
+    control(
+      name,
+      `<Controls>${control(column, '')}</Controls>\n<DataSource>Car</DataSource>\n<GroupBy>${groupBy}</GroupBy>`,
+    )
+  const form = `<AxForm>\n<Name>Cars</Name>
+<DataSources><AxFormDataSource><Name>Car</Name><Table>Car</Table></AxFormDataSource></DataSources>
+<Design><Controls>${grid('Grid', 'Rate', 'Rate')}${grid('Other', 'Any', 'rate')}</Controls></Design>\n</AxForm>`
+  const root = tempFolder({
+    'Fleet/Fleet/AxForm/Cars.xml': form,
+    'Fleet/Fleet/AxTable/Car.xml':
+      '<AxTable>\n<Name>Car</Name>\n<Fields><AxTableField>\n<Name>Rate</Name>\n</AxTableField></Fields>\n</AxTable>',
+  })
+  const { open, request, formatLocations } = await startInProcess(root)
+  const find = async (marked: string) => {
+    await open(
+      form.replace(marked.replace('|', ''), marked),
+      `${pathToFileURL(root).pathname.slice(1)}/Fleet/Fleet/AxForm/Cars.xml`,
+    )
+    return formatLocations(await request<Location[]>('textDocument/references', { context: {} }))
+  }
+  const ofControl = ['AxForm/Cars.xml <Name>[Rate]</Name>', 'AxForm/Cars.xml <GroupBy>[Rate]</GroupBy>']
+  expect(await find('<Name>Ra|te')).toEqual(ofControl)
+  expect(await find('<GroupBy>Ra|te')).toEqual(ofControl)
+  expect(await find('<GroupBy>ra|te')).toEqual([
+    'AxForm/Cars.xml <GroupBy>[rate]</GroupBy>',
+    'AxTable/Car.xml <Name>[Rate]</Name>',
+  ])
+})
+
 test('references to the value of an enum leave out equal values of other enums', async () => {
   const code = 'void run() { a = noYes::Yes; b = Answer::Yes; info("Yes"); }'
   const root = tempFolder({ ...FLEET, 'Fleet/Fleet/AxClass/Car.xml': axClass('Car', 'class Car {}', code) })

@@ -10,9 +10,11 @@ import type { Steps } from '@tarn-forge/metadata-index/steps'
 import type { Location } from 'vscode-languageserver/node'
 import type { XppParser } from './analyze'
 import { type CodePosition, codePositionsIn, enclosingMethod, locationInDocument } from './code-position'
+import { createPropertyFinder } from './markup-property'
 import { extendedElementIn, isSameName } from './members'
 import { createNameResolver, type NameDeclaration, type ResolvedName } from './name-resolution'
 import { functionAround } from './name-syntax'
+import { isInGrid, namedPart } from './property-references'
 import { type FoundReferences, findReferencesIndexed, orderModels, searchFiles } from './references'
 import { type WordInCode, wordUsesIn } from './word-uses'
 import { wordOffsets } from './words'
@@ -162,15 +164,27 @@ function filesWithField(workspace: WorkspaceIndex, field: ClassField): string[] 
   ]
 }
 
-/** Yields the offsets at which the form's markup declares the data source or control, or binds something to it. */
-function* partNamesInMarkup(text: string, { owner, name }: ClassField): Generator<number, void, void> {
+/** Yields the offsets at which the form's markup declares or names the data source or control. */
+function* partNamesInMarkup(
+  text: string,
+  { owner, name, partType = '' }: ClassField,
+): Generator<number, void, void> {
   const form = /<AxForm[\s>][\s\S]*?<Name>(\w+)</.exec(text.slice(0, MAX_HEADER_LENGTH))?.[1]
   if (!form || !isSameName(form, owner)) return
-  const ownName = text.indexOf('<Name>')
-  for (const { index, 0: tag } of text.matchAll(
-    new RegExp(`(?<!<Method>\\s*)<(?:Name|(?:Data|Join)Source)>(?=${name}<)`, 'gi'),
-  ))
-    if (index !== ownName) yield index + tag.length
+  const isControl = partType.endsWith('Control')
+  const propertyAt = createPropertyFinder(text)
+  let declaredAt = -1
+  for (const offset of wordOffsets(text, name)) {
+    const property = propertyAt(offset)
+    if (!property || !isSameName(property.value, name)) continue
+    const isDeclaration =
+      property.name === 'Name' && property.path[0]!.tag.endsWith(isControl ? 'Control' : 'DataSource')
+    if (isDeclaration) declaredAt = offset
+    const kind = namedPart(property)?.kind
+    const isNamed =
+      kind === 'column' ? isInGrid(property, declaredAt) : kind === (isControl ? 'control' : 'dataSource')
+    if (isDeclaration || isNamed) yield offset
+  }
 }
 
 /** Yields the offsets in a document at which the name means the field. */

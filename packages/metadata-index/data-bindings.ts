@@ -162,19 +162,21 @@ export function readFieldBindings(
   field: string,
 ): DataBinding[] {
   const name = field.toLowerCase()
-  return readBindings(
-    index,
-    text,
-    readFile,
-    (property, value) => FIELD_PROPERTIES.has(property) && value.toLowerCase() === name,
-  )
+  /** What is around a part with the name of the field. */
+  const around = new Set<OpenElement>()
+  return readBindings(index, text, readFile, (property, value, container) => {
+    if (value.toLowerCase() !== name) return false
+    if (property === 'Name') for (let at = container.parent; at; at = at.parent) around.add(at)
+    // A grid is grouped by a field only if none of its controls has the name.
+    return FIELD_PROPERTIES.has(property) && !(property === 'GroupBy' && around.has(container))
+  })
 }
 
 function readBindings(
   index: IndexHandle,
   text: string,
   readFile: ReadFile,
-  isWanted: (property: string, value: string) => boolean,
+  isWanted: (property: string, value: string, container: OpenElement) => boolean,
 ): DataBinding[] {
   const found: { name: string; at: number; property: string; container: OpenElement }[] = []
   let serviceClass = ''
@@ -184,7 +186,7 @@ function readBindings(
     readFile,
     (property, value, container, at) => {
       if (property === 'Class' && container.tag === 'AxService') serviceClass = value
-      if (value === '' || !isWanted(property, value)) return
+      if (value === '' || !isWanted(property, value, container)) return
       found.push({ name: value, at: text.indexOf(value, text.indexOf('>', at)), property, container })
     },
   )

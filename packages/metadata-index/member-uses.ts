@@ -54,7 +54,7 @@ const EXTENSION_PLACES: Record<MemberKind, { type: string; list: string; propert
   control: {
     type: 'AxFormExtension',
     list: 'ControlModifications',
-    properties: ['Parent', 'PreviousSibling', ...propertiesNaming('control')],
+    properties: ['Parent', 'PreviousSibling', ...propertiesNaming('control'), ...propertiesNaming('column')],
   },
   enumValue: { type: 'AxEnumExtension', list: 'ValueModifications' },
 }

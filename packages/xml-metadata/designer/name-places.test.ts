@@ -47,12 +47,12 @@ const FORM = `<?xml version="1.0" encoding="utf-8"?>
 		<DataControls xmlns="">
 			<Control>
 				<Name>Cust</Name>
-				<Type>Group</Type>
+				<Type>Grid</Type>
 				<Methods />
 			</Control>
 ((			<Control>
 				<Name>{Lines}</Name>
-				<Type>Grid</Type>
+				<Type>Group</Type>
 				<Methods />
 			</Control>
 ))		</DataControls>
@@ -98,16 +98,16 @@ const FORM = `<?xml version="1.0" encoding="utf-8"?>
 		<WorkflowDataSource xmlns="">{Cust}</WorkflowDataSource>
 >>		<Controls xmlns="">
 			<AxFormControl xmlns=""
-				i:type="AxFormGroupControl">
+				i:type="AxFormGridControl">
 				<Name>Cust</Name>
-				<Type>Group</Type>
+				<Type>Grid</Type>
 				<FormControlExtension
 					i:nil="true" />
 				<Controls>
 ((					<AxFormControl xmlns=""
-						i:type="AxFormGridControl">
+						i:type="AxFormGroupControl">
 						<Name>{Lines}</Name>
-						<Type>Grid</Type>
+						<Type>Group</Type>
 						<FormControlExtension
 							i:nil="true" />
 						<Controls />
@@ -128,7 +128,17 @@ const FORM = `<?xml version="1.0" encoding="utf-8"?>
 				</Controls>
 				<DataSource>{Cust}</DataSource>
 ((				<DefaultAction>{Lines}</DefaultAction>
+				<GroupBy>{Lines}</GroupBy>
 ))			</AxFormControl>
+			<AxFormControl xmlns=""
+				i:type="AxFormGridControl">
+				<Name>Others</Name>
+				<Type>Grid</Type>
+				<FormControlExtension
+					i:nil="true" />
+				<Controls />
+				<GroupBy>Lines</GroupBy>
+			</AxFormControl>
 			<AxFormControl>
 				<Name>Filter</Name>
 				<FormControlExtension>

@@ -3,8 +3,11 @@ import { sameName } from '@tarn-forge/common/model-rules'
 import { ownText } from '../form-structure'
 import { isChildTag, isNode, type XmlNode, type XmlValue } from '../object-tree'
 
-/** A kind of part. Parts of different kinds can have the same name. */
-export type PartKind = 'dataSource' | 'control' | 'field' | 'index' | 'relation'
+/**
+ * A kind of part. Parts of different kinds can have the same name. A "column" is a control as the grid around it names
+ * it. Other controls can have the names of the fields by which some grids are grouped.
+ */
+export type PartKind = 'dataSource' | 'control' | 'column' | 'field' | 'index' | 'relation'
 
 /** By their old names in lower case, the new names of parts of one kind. Deleted parts have none. */
 export interface NameChange {
@@ -52,6 +55,7 @@ const PLACES: Record<string, Record<string, NamePlace>> = {
     HyperLinkDataSource: clear('dataSource'),
     PresenceDataSource: clear('dataSource'),
     DefaultAction: clear('control'),
+    GroupBy: clear('column'),
   },
   AxFormDataSource: { JoinSource: keep('dataSource') },
   AxFormReferencedDataSource: { JoinSource: keep('dataSource') },

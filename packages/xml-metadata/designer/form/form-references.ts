@@ -10,7 +10,14 @@ import { STRUCTURED_ROOT_NODE_ID } from '../structured/documents'
 import { extensionSettingPlace } from './control-types'
 import type { FormDesignerSession } from './form-designer-session'
 import type { BaseValues } from './form-extension-merge'
-import { collectSubtrees, DATA_SOURCE_TYPE, DESIGN_TYPE, FORM_DESIGN_NODE_ID, nodeName } from './form-nodes'
+import {
+  collectSubtrees,
+  DATA_SOURCE_TYPE,
+  DESIGN_TYPE,
+  FORM_DESIGN_NODE_ID,
+  isInSubtree,
+  nodeName,
+} from './form-nodes'
 
 /** Returns the commands by which the references to a node get its new name. */
 export function renameReferences(session: FormDesignerSession, node: CanvasNode, newName: PropertyValue) {
@@ -85,7 +92,7 @@ export function requiredDataSources({
   return [...inBag, ...inXml]
 }
 
-/** Without a new name, the nodes are about to be deleted. */
+/** Without a new name, the nodes are about to be deleted, the first one with the others inside. */
 function followCommands(
   session: FormDesignerSession,
   nodes: CanvasNode[],
@@ -109,24 +116,29 @@ function followCommands(
   return [
     ...all
       .filter(({ id, origin }) => origin !== 'extension' && (newName !== undefined || !ids.has(id)))
-      .flatMap((node) => commandsFor(node, change)),
+      .flatMap((node) => {
+        const isAround = isInSubtree(document, nodes[0]!.id, node.id)
+        return commandsFor(node, isAround ? [change, { kind: 'column', names }] : [change])
+      }),
     ...setRaw(STRUCTURED_ROOT_NODE_ID, root, followed),
   ]
 }
 
-function commandsFor(node: CanvasNode, change: NameChange): SingleCommand[] {
+function commandsFor(node: CanvasNode, changes: NameChange[]): SingleCommand[] {
   const { id: nodeId, type, properties, opaque, extensionProperties } = node
   const tag = tagOf(type)
   const commands = Object.entries(properties).flatMap(([key, previousValue]): SingleCommand[] => {
     const place = namePlaceOf(tag, key) ?? extensionSettingPlace(type, key)
-    const name = place?.kind === change.kind ? renamed(change, `${previousValue}`) : undefined
+    const change = changes.find(({ kind }) => kind === place?.kind)
+    const name = change && renamed(change, `${previousValue}`)
     const isKept = name === '' && place?.onDelete !== 'clear'
     // An extension's value isn't the form's to change.
     if (name === undefined || isKept || extensionProperties?.includes(key)) return []
     return [{ type: 'set-property', nodeId, key, value: name || undefined, previousValue }]
   })
   const raw = opaque?.raw ?? {}
-  return [...commands, ...setRaw(nodeId, raw, followNames(tag, raw, change) ?? raw)]
+  const followed = changes.reduce((raw, change) => followNames(tag, raw, change) ?? raw, raw)
+  return [...commands, ...setRaw(nodeId, raw, followed)]
 }
 
 function setRaw(nodeId: string, previousRaw: XmlNode, raw: XmlNode): SingleCommand[] {
