@@ -3,7 +3,6 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   renameSync,
   symlinkSync,
   utimesSync,
@@ -183,51 +182,165 @@ test('linked package and model folders count, deeper links do not', async () => 
   expect(await outdated()).toEqual(staleBecauseOf('Linked/AxClass/Linked.xml'))
 })
 
-describe('with sources outside the package store', () => {
-  /** Customer B's sources are older than the output in the store. */
-  function setUpStore() {
-    const { root: store, write, begin, outdated } = setUp()
-    const [a, b] = ['A', 'B'].map((owner) => {
-      const root = tempFolder({ 'Fleet/Fleet/AxClass/Run.xml': owner, 'Fleet/Fleet/AxTable/Car.xml': owner })
-      for (const path of [CLASS, TABLE]) utimesSync(join(root, path), 500, 500)
-      return { folders: { sources: root, compiled: store } }
-    }) as [Partial<PackagePart>, Partial<PackagePart>]
-    async function compile(fields: Partial<PackagePart>, assemblyTime: number) {
-      const running = await begin(fields)
-      write(ASSEMBLY, assemblyTime)
-      await running.end(SUCCESS)
+describe("with two customers' packages of the same name", () => {
+  /** The customers' sources have the same paths, and are older than any output. */
+  function setUpCustomers() {
+    const { root: store, write, compile, outdated } = setUp()
+    const customers = tempFolder({
+      'A/Fleet/Fleet/AxClass/Run.xml': 'A',
+      'A/Fleet/Fleet/AxLabelFile/LabelResources/de/F.de.label.txt': 'Car=Auto',
+      'B/Fleet/Fleet/AxClass/Run.xml': 'B',
+    })
+    for (const owner of ['A', 'B']) utimesSync(join(customers, owner, CLASS), 500, 500)
+    return {
+      store,
+      write,
+      compile,
+      outdated,
+      /** Without these fields, the sources in the package store are open. */
+      open: (owner: 'A' | 'B') => ({ folders: { sources: join(customers, owner), compiled: store } }),
+      /** Replaces the model in the store by a link to the customer's. */
+      link: (owner: 'A' | 'B', time = 500) =>
+        linkFolder(join(customers, owner, 'Fleet/Fleet'), join(store, 'Fleet/Fleet'), time),
+      compileElsewhere: (time: number) => write(ASSEMBLY, time),
     }
-    return { store, a, b, compile, outdated }
   }
-  const compiledFrom = (folder: string) => expect.stringContaining(`compiled from ${join(folder, 'Fleet')}`)
+  type Customers = ReturnType<typeof setUpCustomers>
 
-  test("another customer's package of the same name is outdated output", async () => {
-    const { store, a, b, compile, outdated } = setUpStore()
-    expect(await outdated(b)).toEqual(compiledFrom(store))
-    await compile(b, 2000)
-    expect(await outdated(b)).toBeNull()
-    expect(await outdated(a)).toEqual(compiledFrom(b.folders!.sources))
-    expect(await outdated({ ...a, ...onlyClass })).toEqual(compiledFrom(b.folders!.sources))
-
-    // A project's compile leaves the rest of the other customer's output.
-    await compile({ ...a, ...onlyClass }, 3000)
-    expect(await outdated({ ...a, ...onlyClass })).toBeNull()
-    expect(await outdated(a)).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
-    await compile(a, 4000)
-    expect(await outdated(a)).toBeNull()
+  /** Each arranges the output, and returns which sources are then open. The reason is null if the output is theirs. */
+  test.each<
+    [output: string, reason: RegExp | null, arrange: (customers: Customers) => Promise<Partial<PackagePart>>]
+  >([
+    [
+      'compiled here from the open folder',
+      null,
+      async ({ open, compile }) => {
+        await compile(2000, open('A'))
+        return open('A')
+      },
+    ],
+    [
+      'compiled here from another folder',
+      /compiled from \S*\WA\WFleet, not from/,
+      async ({ open, compile }) => {
+        await compile(2000, open('A'))
+        return open('B')
+      },
+    ],
+    [
+      'compiled here from another folder, with errors',
+      /FAILED with 1 error/,
+      async ({ open, compile }) => {
+        await compile(2000, open('A'), { exitCode: 255, errors: 1 })
+        return open('B')
+      },
+    ],
+    [
+      'compiled here from another folder with the same linked model',
+      /1 source file\(s\) changed/,
+      async ({ open, link, write, compile }) => {
+        link('A')
+        await compile(2000)
+        write(CLASS, 2500)
+        return open('A')
+      },
+    ],
+    [
+      'compiled here before the model was linked to the same place again',
+      null,
+      async ({ link, compile }) => {
+        link('A')
+        await compile(2000)
+        link('A', 2500)
+        return {}
+      },
+    ],
+    [
+      'that does not exist yet',
+      /its labels have never been compiled/,
+      async ({ open }) => ({ ...open('A'), part: 'labels' }),
+    ],
+    [
+      'compiled by another program from other sources in the store',
+      /compiled from \S*, not from \S*\WA\WFleet/,
+      async ({ open }) => open('A'),
+    ],
+    [
+      'compiled by another program from the same linked model in the store',
+      /1 source file\(s\) changed/,
+      async ({ open, link, write }) => {
+        link('A')
+        write(CLASS, 2500)
+        return open('A')
+      },
+    ],
+    [
+      'compiled by another program into a store without sources',
+      null,
+      async ({ open, store }) => {
+        removePathSync(join(store, 'Fleet/Fleet'))
+        return open('A')
+      },
+    ],
+    [
+      'of a package that came compiled',
+      null,
+      async ({ open }) => {
+        const part = open('A')
+        removePathSync(join(part.folders.sources, CLASS))
+        return part
+      },
+    ],
+    [
+      'compiled by another program before the model was linked to another place',
+      /compiled before its model Fleet was linked/,
+      async ({ link, compileElsewhere }) => {
+        link('A')
+        compileElsewhere(2000)
+        link('B', 2500)
+        return {}
+      },
+    ],
+    [
+      'compiled by another program after a model was added',
+      null,
+      async ({ write, compile, compileElsewhere }) => {
+        await compile(2000)
+        write('Fleet/Added/AxClass/New.xml', 2500)
+        compileElsewhere(3000)
+        return {}
+      },
+    ],
+    [
+      'compiled by another program after a failed compile here, with another folder open since',
+      /compiled from \S*\WA\WFleet, not from/,
+      async ({ open, store, compile, compileElsewhere }) => {
+        removePathSync(join(store, 'Fleet/Fleet'))
+        await compile(2000, open('A'), { exitCode: 255, errors: 1 })
+        compileElsewhere(3000)
+        return open('B')
+      },
+    ],
+  ])('output %s', async (_output, reason, arrange) => {
+    const customers = setUpCustomers()
+    const open = await arrange(customers)
+    expect(await customers.outdated(open)).toEqual(reason && expect.stringMatching(reason))
+    if (!reason) return
+    expect((await customers.compile(9000, open)).allowsIncremental).toBe(false)
+    expect(await customers.outdated(open)).toBeNull()
   })
 
-  test.each<[string, (store: string, sources: string) => void]>([
-    ['only the output', () => {}],
-    [
-      'a link to the model',
-      (store, sources) => linkFolder(join(sources, 'Fleet/Fleet'), join(store, 'Fleet/Fleet'), 500),
-    ],
-  ])("after another program's build into a store that has %s, times decide", async (_name, link) => {
-    const { store, b, outdated } = setUpStore()
-    removePathSync(join(store, 'Fleet/Fleet'))
-    link(store, b.folders!.sources)
-    expect(await outdated(b)).toBeNull()
+  test("a project's compile leaves the rest of the other customer's output", async () => {
+    const { open, compile, outdated } = setUpCustomers()
+    const [a, b] = [open('A'), open('B')]
+    mkdirSync(join(a.folders.sources, 'Fleet/Fleet/AxTable'))
+    writeFileSync(join(a.folders.sources, TABLE), '')
+    await compile(2000, b)
+    const compiledFromB = /compiled from \S*\WB\WFleet, not from/
+    expect(await outdated({ ...a, ...onlyClass })).toMatch(compiledFromB)
+    await compile(3000, { ...a, ...onlyClass })
+    expect(await outdated({ ...a, ...onlyClass })).toBeNull()
+    expect(await outdated(a)).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
   })
 })
 
@@ -238,27 +351,6 @@ test("after another program's build, the times of the files decide", async () =>
   write(ASSEMBLY, 3000)
   expect(await outdated()).toBeNull()
   expect((await begin()).allowsIncremental).toBe(false)
-})
-
-test('after a build by another program, sources that are linked to another place since are outdated', async () => {
-  const { root, write, compile, outdated } = setUp()
-  const [a, b] = ['A', 'B'].map((owner) => join(tempFolder({ 'Fleet/AxClass/Run.xml': owner }), 'Fleet'))
-  for (const folder of [a!, b!]) utimesSync(join(folder, 'AxClass/Run.xml'), 500, 500)
-  const link = (folder: string, time = 500) => linkFolder(folder, join(root, 'Fleet/Fleet'), time)
-  link(a!)
-  await compile(2000)
-  write(ASSEMBLY, 3000)
-  write('Fleet/Added/AxClass/New.xml', 2500)
-  expect(await outdated()).toBeNull()
-  link(b!)
-  expect(await outdated()).toContain(`compiled from ${dirname(realpathSync(a!))}`)
-  await compile(4000)
-  write(ASSEMBLY, 5000)
-  expect(await outdated()).toBeNull()
-  link(a!, 5500)
-  write(ASSEMBLY, 6000)
-  link(b!, 6500)
-  expect(await outdated()).toContain('compiled before its model Fleet was linked')
 })
 
 test('a package that is linked as a whole keeps the record of its own output', async () => {
