@@ -302,6 +302,38 @@ describe("with two customers' packages of the same name", () => {
       },
     ],
     [
+      'compiled by another program after the model was linked to another place',
+      null,
+      async ({ link, compile, compileElsewhere }) => {
+        link('A')
+        await compile(2000)
+        link('B', 2500)
+        compileElsewhere(3000)
+        return {}
+      },
+    ],
+    [
+      'compiled by another program before an older link took the place of the model',
+      /compiled from \S*, not from/,
+      async ({ link, compile, compileElsewhere }) => {
+        await compile(2000)
+        compileElsewhere(3000)
+        link('B')
+        return {}
+      },
+    ],
+    [
+      'compiled by another program after the first model was added',
+      null,
+      async ({ store, write, compile, compileElsewhere }) => {
+        removePathSync(join(store, 'Fleet/Fleet'))
+        await compile(2000)
+        write(CLASS, 2500)
+        compileElsewhere(3000)
+        return {}
+      },
+    ],
+    [
       'compiled by another program after a model was added',
       null,
       async ({ write, compile, compileElsewhere }) => {
@@ -319,6 +351,16 @@ describe("with two customers' packages of the same name", () => {
         await compile(2000, open('A'), { exitCode: 255, errors: 1 })
         compileElsewhere(3000)
         return open('B')
+      },
+    ],
+    [
+      'with labels that the open folder lacks',
+      /compiled from \S*\WA\WFleet, not from/,
+      async ({ open, store, write, compile }) => {
+        removePathSync(join(store, 'Fleet/Fleet'))
+        await compile(2000, { ...open('A'), part: 'labels' })
+        write('Fleet/Resources/Fleet.dll', 3000)
+        return { ...open('B'), part: 'labels' }
       },
     ],
   ])('output %s', async (_output, reason, arrange) => {
@@ -341,6 +383,18 @@ describe("with two customers' packages of the same name", () => {
     await compile(3000, { ...a, ...onlyClass })
     expect(await outdated({ ...a, ...onlyClass })).toBeNull()
     expect(await outdated(a)).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
+    expect((await compile(4000, a)).allowsIncremental).toBe(false)
+  })
+
+  test('the other models of a package stay up to date when one is linked to another place', async () => {
+    const { link, write, compile, outdated } = setUpCustomers()
+    link('B', 1500)
+    write('Fleet/Other/AxTable/Car.xml', 1200)
+    expect(await outdated(onlyTable)).not.toBeNull()
+    write('Fleet/Other/AxTable/Car.xml', 500)
+    expect(await outdated(onlyTable)).toBeNull()
+    await compile(2000, onlyClass)
+    expect(await outdated()).toBeNull()
   })
 })
 
@@ -350,6 +404,8 @@ test("after another program's build, the times of the files decide", async () =>
   write(CLASS, 2500)
   write(ASSEMBLY, 3000)
   expect(await outdated()).toBeNull()
+  write(TABLE, 3500)
+  expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
   expect((await begin()).allowsIncremental).toBe(false)
 })
 
@@ -365,16 +421,6 @@ test('a package that is linked as a whole keeps the record of its own output', a
     await compile(2000 + index)
   }
   linkFolder(a!, join(root, 'Fleet'), 3000)
-  expect(await outdated()).toBeNull()
-})
-
-test('a package that only another program has built is outdated once it is linked to another place', async () => {
-  const { root, outdated, compile } = setUp()
-  const customer = tempFolder({ 'Fleet/AxClass/Run.xml': 'B' })
-  utimesSync(join(customer, 'Fleet/AxClass/Run.xml'), 500, 500)
-  linkFolder(join(customer, 'Fleet'), join(root, 'Fleet/Fleet'), 1500)
-  expect(await outdated()).toContain('compiled before its model Fleet was linked')
-  expect((await compile(2000)).allowsIncremental).toBe(false)
   expect(await outdated()).toBeNull()
 })
 

@@ -16,7 +16,6 @@ import { resolveLinks } from '../disk/inside'
 import { replaceFile } from '../disk/replace-file'
 import { createDeletedSources, type DeletedSources } from './deleted-sources'
 import {
-  findModelsLinkedSince,
   findMovedModels,
   findOtherModels,
   hasSources,
@@ -24,6 +23,7 @@ import {
   isXml,
   type ModelFolders,
   newestTime,
+  readLinkTimes,
   readModelFolders,
   readSourceTimes,
   type SourceFilter,
@@ -100,12 +100,19 @@ interface BuildRecord {
   sources: SourceTimes
 }
 
-interface LoadedRecord {
+interface LastBuild {
+  /** 0 if there is no output. */
   outputTime: number
+  /** Null if this application has never built the package, or another program has built it since. */
   record: BuildRecord | null
   /** The record that no longer holds, because another program has built the package since. */
-  former?: BuildRecord | null
-  /** Set if the output is that of other sources: what shows it. */
+  former: BuildRecord | null
+}
+
+interface LoadedRecord {
+  outputTime: number
+  record: (Pick<BuildRecord, 'sources'> & Partial<BuildRecord>) | null
+  /** Set if the output is that of a package of the same name in another place: what shows it. */
   otherOrigin?: string
 }
 
@@ -170,8 +177,7 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     return join(folder, `${hash.slice(0, 16)}.txt`)
   }
 
-  /** Returns no record if another program has built the package since. */
-  async function readValidRecord(outputFolder: string): Promise<LoadedRecord> {
+  async function readLastBuild(outputFolder: string): Promise<LastBuild> {
     const outputTime = await newestOutput(outputFolder)
     const path = await pathOf(outputFolder)
     const stored = await readRecord(path)
@@ -179,68 +185,31 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
       stored?.outputTime === NO_END
         ? outputTime <= (await stat(path)).mtimeMs + MAX_SILENCE_MS
         : stored?.outputTime === outputTime
-    return isValid ? { outputTime, record: stored } : { outputTime, record: null, former: stored }
+    return { outputTime, record: isValid ? stored : null, former: isValid ? null : stored }
   }
 
-  /**
-   * Returns no record if another program has built the package since. With `otherOrigin`, the output is that of a package
-   * of the same name in another place.
-   */
+  /** Returns no record if another program has built the package since, unless it has compiled other sources. */
   async function load(
     { folders, module, part = 'code' }: PackagePart,
     models: ModelFolders,
   ): Promise<LoadedRecord> {
     const { output, filter } = PARTS[part]
-    const outputFolder = join(folders.compiled, module, output)
-    const { outputTime, record, former } = await readValidRecord(outputFolder)
-    const packageFolder = join(folders.sources, module)
-
-    function compiledElsewhere(
-      { sources: compiled, ...fields }: BuildRecord,
-      otherModels: Set<string>,
-      otherOrigin: string,
-    ): LoadedRecord {
-      const sources: SourceTimes = new Map()
-      for (const [path, time] of compiled)
-        sources.set(path, otherModels.has(path.slice(0, path.indexOf('/'))) ? OTHER_FOLDER : time)
-      return { outputTime, record: { ...fields, sources, needsFullCompile: true }, otherOrigin }
+    const last = await readLastBuild(join(folders.compiled, module, output))
+    const { outputTime, record, former } = last
+    const other = record || outputTime ? await findOtherOrigin({ folders, module }, models, last) : null
+    if (!other) return { outputTime, record }
+    const compiled = record?.sources ?? [
+      ...(former?.sources ?? []),
+      ...notNewerThan(outputTime, await readSourceTimes(join(folders.compiled, module), filter)),
+    ]
+    const sources: SourceTimes = new Map()
+    for (const [path, time] of compiled)
+      sources.set(path, other.models.has(path.slice(0, path.indexOf('/'))) ? OTHER_FOLDER : time)
+    return {
+      outputTime,
+      record: { problem: record?.problem, needsFullCompile: true, sources },
+      otherOrigin: other.reason,
     }
-    const compiledFrom = (folder: string) => `compiled from ${folder}, not from ${packageFolder}`
-
-    // Nobody knows which sources the other program has compiled. When the package has been linked to another place
-    // since, an unneeded build is better than the code of another customer.
-    const [formerFolder] = former?.models.values() ?? []
-    if (former && formerFolder && outputTime) {
-      const movedModels = findMovedModels(models, former.models)
-      if (movedModels.size > 0)
-        return compiledElsewhere(
-          { ...former, problem: undefined },
-          movedModels,
-          compiledFrom(dirname(formerFolder)),
-        )
-    }
-    // Without a known build, too: the links can have been switched back, or another program has always built it.
-    if (!record && outputTime) {
-      const linked = await findModelsLinkedSince(join(folders.compiled, module), outputTime)
-      const [model] = linked
-      if (model) {
-        const sources = notNewerThan(outputTime, await readSourceTimes(packageFolder, filter))
-        const origin = `compiled before its model ${model} was linked to the present folder`
-        return compiledElsewhere({ root: folders.compiled, models, outputTime, sources }, linked, origin)
-      }
-    }
-    // Other programs compile the sources that are in the package store.
-    const root = record?.root ?? folders.compiled
-    const compiledFolder = join(root, module)
-    if (compiledFolder === packageFolder) return { outputTime, record }
-    const otherModels = findOtherModels(models, await readModelFolders(compiledFolder))
-    if (otherModels.size === 0) return { outputTime, record }
-    if (record) return compiledElsewhere(record, otherModels, compiledFrom(compiledFolder))
-    // The store can hold just the output, and the metadata root a package that came compiled.
-    if (!outputTime || !(await hasSources(compiledFolder)) || !(await hasSources(packageFolder)))
-      return { outputTime, record }
-    const sources = notNewerThan(outputTime, await readSourceTimes(compiledFolder, filter))
-    return compiledElsewhere({ root, models, outputTime, sources }, otherModels, compiledFrom(compiledFolder))
   }
 
   /** Returns what another program's build has compiled, with the sources that were deleted since. */
@@ -360,7 +329,7 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     findOutdated: (part) => findOutdated(part).catch(messageOf),
     noteDeleted: deletedSources.note,
     hasBuilt: ({ folders, module }) =>
-      readValidRecord(join(folders.compiled, module, PARTS.code.output)).then(
+      readLastBuild(join(folders.compiled, module, PARTS.code.output)).then(
         ({ record }) => record !== null,
         () => false,
       ),
@@ -425,6 +394,42 @@ async function readRecord(path: string): Promise<BuildRecord | null> {
     ...(typeof problem === 'string' && { problem }),
     ...(needsFullCompile === true && { needsFullCompile }),
   }
+}
+
+/**
+ * Decides whose output is there. Returns the models whose present folders, which `models` has, aren't those that were
+ * compiled, and what shows it; null if there are none.
+ */
+async function findOtherOrigin(
+  { folders, module }: PackagePart,
+  models: ModelFolders,
+  { outputTime, record, former }: LastBuild,
+): Promise<{ models: Set<string>; reason: string } | null> {
+  const packageFolder = join(folders.sources, module)
+  const compiledFrom = (folder: string) => `compiled from ${folder}, not from ${packageFolder}`
+  // Other programs compile the sources that are in the package store.
+  const compiledFolder = join(record?.root ?? folders.compiled, module)
+  const otherModels = findOtherModels(models, await readModelFolders(compiledFolder))
+  const other = otherModels.size > 0 ? { models: otherModels, reason: compiledFrom(compiledFolder) } : null
+  if (record) return other
+
+  // Only the links show which folders the other program has compiled.
+  const linkTimes = await readLinkTimes(compiledFolder)
+  const isLinkedSince = (time: number) => (model: string) => (linkTimes.get(model) ?? 0) > time
+  const linked = [...linkTimes.keys()].filter(isLinkedSince(outputTime))
+  if (linked.length > 0) {
+    const reason = `compiled before its model ${linked[0]} was linked to the present folder`
+    return { models: new Set(linked), reason }
+  }
+  // A model can have moved without a new link. An unneeded build is then better than the code of another customer.
+  const [formerFolder] = former?.models.values() ?? []
+  if (former && formerFolder) {
+    const isLinkedBetween = isLinkedSince(former.outputTime)
+    const moved = findMovedModels(models, former.models).filter((model) => !isLinkedBetween(model))
+    if (moved.length > 0) return { models: new Set(moved), reason: compiledFrom(dirname(formerFolder)) }
+  }
+  // The store can hold just the output, and the metadata root a package that came compiled.
+  return other && (await hasSources(compiledFolder)) && (await hasSources(packageFolder)) ? other : null
 }
 
 /** Returns 0 if there is no output. */

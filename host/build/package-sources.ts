@@ -39,10 +39,9 @@ export function findOtherModels(models: ModelFolders, others: ModelFolders): Set
 }
 
 /** Like `findOtherModels`, but models that were added to the others don't count. */
-export function findMovedModels(models: ModelFolders, former: ModelFolders): Set<string> {
-  const others = [...findOtherModels(models, former)]
+export function findMovedModels(models: ModelFolders, former: ModelFolders): string[] {
   const isSamePackage = [...models.keys()].some((name) => former.has(name))
-  return new Set(others.filter((name) => former.has(name) || !isSamePackage))
+  return [...findOtherModels(models, former)].filter((name) => former.has(name) || !isSamePackage)
 }
 
 /** Returns no models for a package that doesn't exist. */
@@ -56,15 +55,14 @@ export async function readModelFolders(packageFolder: string): Promise<ModelFold
   return folders
 }
 
-/** Returns the models that were linked to their present place after the given time. */
-export async function findModelsLinkedSince(packageFolder: string, time: number): Promise<Set<string>> {
-  const linked = new Set<string>()
+/** Returns when each linked model was linked to its present place. */
+export async function readLinkTimes(packageFolder: string): Promise<Map<string, number>> {
+  const times = new Map<string, number>()
   for (const entry of await listModels(packageFolder)) {
     // The time of the link itself, which changes in its folder don't renew.
-    if (entry.isSymbolicLink() && (await lstat(join(packageFolder, entry.name))).mtimeMs > time)
-      linked.add(entry.name)
+    if (entry.isSymbolicLink()) times.set(entry.name, (await lstat(join(packageFolder, entry.name))).mtimeMs)
   }
-  return linked
+  return times
 }
 
 async function listModels(packageFolder: string): Promise<FolderEntry[]> {
