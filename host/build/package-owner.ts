@@ -33,7 +33,7 @@ export async function guessOwner(packageFolder: string): Promise<'developer' | '
   const repository = models.length > 0 && (await findRepo(descriptors))
   if (!repository) return 'vendor'
   const index = await readIndex(repository)
-  if (index === null || index.readUInt32BE(4) === SHORTENED_PATHS) return 'unclear'
+  if (!index) return 'unclear'
   const top = await resolveLinks(repository)
   const isTracked = async (folder: string) => {
     const path = relativeInside(top, await resolveLinks(folder))
@@ -44,11 +44,15 @@ export async function guessOwner(packageFolder: string): Promise<'developer' | '
     : 'vendor'
 }
 
-/** Returns null if the index can't be read at present. */
+/** Returns null if its paths can't be searched now: it is locked or damaged, or they are shortened. */
 async function readIndex(repository: string): Promise<Buffer | null> {
-  return readFile(join(await findGitdir(repository), 'index')).catch((error: unknown) =>
-    isMissing(error) ? Buffer.alloc(8) : null,
-  )
+  const path = join(await findGitdir(repository), 'index')
+  try {
+    const index = await readFile(path)
+    return index.readUInt32BE(4) === SHORTENED_PATHS ? null : index
+  } catch (error) {
+    return isMissing(error) ? Buffer.alloc(0) : null
+  }
 }
 
 function hasFiles(index: Buffer, folder: string): boolean {
