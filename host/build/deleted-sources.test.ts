@@ -17,11 +17,14 @@ test('a file that is missing for a moment is not replaced', async () => {
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ [first]: 1, [second]: 2 })
 })
 
-test('a deletion that is noticed after a build counts from when it happened', async () => {
+test.each([
+  ['file', 'Fleet/Fleet/AxClass/Old.xml'],
+  ['folder', 'Fleet/Fleet'],
+])('a %s whose deletion is noticed after a build counts from when it was deleted', async (_kind, removed) => {
   const folder = tempFolder({ 'Fleet/Fleet/AxClass/Old.xml': '' })
   const sources = createDeletedSources(join(folder, 'deleted.json'))
   const path = join(folder, 'Fleet/Fleet/AxClass/Old.xml')
-  removePathSync(path)
+  removePathSync(join(folder, removed))
   const builtAt = Date.now() + 1
   await sources.note([path], builtAt + 1000)
   expect(await sources.listSince(builtAt, join(folder, 'Fleet'))).toEqual(new Map())

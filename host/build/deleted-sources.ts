@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { dirname, join, sep } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
@@ -25,6 +26,8 @@ export interface DeletedSources {
 
 /** The oldest ones are forgotten. A branch switch can delete thousands of files. */
 const MAX_PATHS = 50_000
+/** The host does other work after each group of them. */
+const GROUP_SIZE = 1000
 /** A deleted folder can only be recognised by its name. */
 const SOURCE = /\.(xml|txt)$/i
 const FOLDER = /[\\/][^\\/.]+$/
@@ -59,13 +62,22 @@ export function createDeletedSources(path: string): DeletedSources {
   return {
     note: (paths, at = Date.now()) =>
       enqueue(async () => {
-        const deleted = paths.filter((path) => (SOURCE.test(path) || FOLDER.test(path)) && !existsSync(path))
+        const deleted: string[] = []
+        for (const [index, path] of paths.entries()) {
+          if (index % GROUP_SIZE === GROUP_SIZE - 1) await setImmediate()
+          if ((SOURCE.test(path) || FOLDER.test(path)) && !existsSync(path)) deleted.push(path)
+        }
         if (deleted.length === 0) return
         const known = load()
+        // Thousands of files can be deleted from the same folder.
+        const folders = new Map<string, { real: string; changedAt: number }>()
         for (const path of deleted) {
-          const real = await resolveLinks(path)
+          const name = dirname(path)
+          const folder = folders.get(name) ?? (await findFolder(name))
+          folders.set(name, folder)
+          const real = join(folder.real, basename(path))
           known.delete(real)
-          known.set(real, Math.min(at, await latestDeletion(dirname(real))))
+          known.set(real, Math.min(at, folder.changedAt))
         }
         for (const path of known.keys()) {
           if (known.size <= MAX_PATHS) break
@@ -99,12 +111,18 @@ export function createDeletedSources(path: string): DeletedSources {
 }
 
 /**
- * Returns when the folder last lost or gained a file. A deletion can be noticed seconds later, and another program can
- * have built the package meanwhile.
+ * Returns the folder behind links, and when it last lost or gained a file. A deletion can be noticed seconds later, and
+ * another program can have built the package meanwhile.
  */
-async function latestDeletion(folder: string): Promise<number> {
-  return stat(folder).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => Infinity,
-  )
+async function findFolder(path: string) {
+  const real = await resolveLinks(path)
+  return { real, changedAt: await latestChange(real) }
+}
+
+/** A deleted folder has changed the one that it was in. */
+async function latestChange(folder: string): Promise<number> {
+  const stats = await stat(folder).catch(() => undefined)
+  if (stats) return stats.mtimeMs
+  const parent = dirname(folder)
+  return parent === folder ? Infinity : latestChange(parent)
 }
