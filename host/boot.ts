@@ -112,7 +112,10 @@ export async function boot(desktop: DesktopShell): Promise<void> {
   language.startXppLanguageServer(metadataRoot)
 
   splash.showStatus('Indexing metadata…')
-  const aot = startAotService(host, { notifyIndexReady: language.notifyIndexReady })
+  const records = createBuildRecords(join(shell.localDataFolder, 'build-records'))
+  const noteDeleted = (paths: string[], at?: number) =>
+    void records.noteDeleted(paths, at).catch(reportUnexpected)
+  const aot = startAotService(host, { notifyIndexReady: language.notifyIndexReady, noteDeleted })
   const { aotIndexRequest, reindexFiles, reindexChanged, reindexAot, reindexPackages } = aot
   const getAotRoot = () => host.openContext.current().metadata.root
   const announceIndex = () => aot.isReady() && language.notifyIndexReady(aot.currentIndexDbPath())
@@ -151,9 +154,6 @@ export async function boot(desktop: DesktopShell): Promise<void> {
     openWindow: windows.open,
   })
   const { updateRunMenuState } = menu
-  const records = createBuildRecords(join(shell.localDataFolder, 'build-records'))
-  const noteDeleted = (paths: string[], at?: number) =>
-    void records.noteDeleted(paths, at).catch(reportUnexpected)
   const omitPrebuilt = createPrebuiltFilter(findToolchain, records, createOwnerQuestion(host))
   const unsavedDocuments = () => listUnsavedDocuments(windows.loaded(), unsavedTexts)
   const build = startBuildService(host, {
@@ -203,6 +203,7 @@ export async function boot(desktop: DesktopShell): Promise<void> {
       reindexPackages,
       onMetadataReady: build.refreshToolchain,
       reportFileChanges,
+      noteDeleted,
       onBuildStateChanged: build.onStateChanged,
       onWorkspaceChanged: workspace.onChanged,
     })

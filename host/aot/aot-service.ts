@@ -1,7 +1,9 @@
+import { join } from 'node:path'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { shareNextRun } from '@tarn-forge/common/task-queue'
+import type { ReindexStats } from '@tarn-forge/metadata-index/rows'
 import type { HostContext } from '../host-context'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
 import type { ClosedIndex, IndexStats, IndexWorkerEvent, IndexWorkerMethods } from './index-protocol'
@@ -45,9 +47,11 @@ export interface AotService {
   stop(): Promise<void>
 }
 
-interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status' | 'openContext'> {
+export interface AotServiceDeps extends Pick<HostContext, 'shell' | 'router' | 'status' | 'openContext'> {
   /** Notifies the language server, which reads the same database, that the index is complete. */
   notifyIndexReady(dbPath: string): void
+  /** Receives the absolute paths of the files that a rescan has found to be deleted. */
+  noteDeleted(paths: string[]): void
   startThread(): WorkerThread
 }
 
@@ -66,8 +70,9 @@ export function createAotService({
   status,
   openContext,
   notifyIndexReady,
+  noteDeleted,
   startThread,
-}: Dependencies): AotService {
+}: AotServiceDeps): AotService {
   const worker = createWorkerClient<IndexWorkerMethods, IndexWorkerEvent>({
     name: 'index worker',
     startThread,
@@ -109,6 +114,11 @@ export function createAotService({
   const filesChanged = () => {
     pushIndexed()
     countAgain.schedule()
+  }
+
+  function followRescan({ reindexed, removed }: ReindexStats) {
+    if (reindexed > 0 || removed.length > 0) filesChanged()
+    if (removed.length > 0) noteDeleted(removed.map((path) => join(target.root, path)))
   }
 
   function backgroundEnded() {
@@ -171,12 +181,12 @@ export function createAotService({
       case 'reindexed': {
         if (!ready) return
         const { reindexed, removed, skipped, mismatchSamples } = event
-        const line = `background reindex converged: +${reindexed}/-${removed}`
+        const line = `background reindex converged: +${reindexed}/-${removed.length}`
         log(`${line}, ${skipped} skipped`)
         print(`${line} changed, ${skipped} skipped (unchanged)`)
         if (mismatchSamples.length > 0) print(`change-detection samples: ${JSON.stringify(mismatchSamples)}`)
         logUnreadable(event.unreadable)
-        if (reindexed > 0 || removed > 0) filesChanged()
+        followRescan(event)
         return backgroundEnded()
       }
       case 'reindex-error':
@@ -252,7 +262,7 @@ export function createAotService({
     const scanned = target
     try {
       const stats = await worker.request('reindex', { packages })
-      if (stats.reindexed > 0 || stats.removed > 0) filesChanged()
+      followRescan(stats)
       return stats
     } catch (error) {
       // Another root ends the rescan. This one is scanned when it is opened again.

@@ -113,7 +113,7 @@ test('a small root gets its reply after all tiers, and is loaded from its databa
   writeFileSync(join(root, 'Fleet/Fleet/AxClass/Bus.xml'), classFile('Bus'))
   const second = startRequests()
   expect(await second.ask('index', { root, dbPath })).toEqual({ ...counts, cached: true })
-  expect(await second.event('reindexed')).toMatchObject({ reindexed: 1, removed: 0, skipped: 2 })
+  expect(await second.event('reindexed')).toMatchObject({ reindexed: 1, removed: [], skipped: 2 })
   expect(await second.elements()).toEqual(['Bus', 'Car', 'Van'])
 })
 

@@ -45,12 +45,14 @@ function startAot(dataFolder = tempFolder(), earlyReply?: boolean) {
   vi.spyOn(console, 'error').mockReturnValue()
   const host = testHost({}, { dataFolder })
   const notifyIndexReady = vi.fn()
-  const aot = startAotService(host, { notifyIndexReady, startThread })
+  const noteDeleted = vi.fn()
+  const aot = startAotService(host, { notifyIndexReady, noteDeleted, startThread })
   onTestFinished(() => aot.stop())
   return {
     ...host,
     aot,
     notifyIndexReady,
+    noteDeleted,
     roots: () => sent.filter(({ method }) => method === 'index').map(({ root }) => root),
     rescans: () => sent.filter(({ method }) => method === 'reindex').length,
     rescannedPackages: () =>
@@ -172,6 +174,10 @@ test('after a restart the index is loaded from its database, and changes on disk
   await second.aot.whenBackgroundIdle()
   expect(second.log()).toContain('loaded 2 elements from cache')
   expect(second.pushes.at(-1)).toEqual(['aot:indexed', { background: true }])
+
+  removePathSync(join(root, 'Fleet/Fleet/AxTable/Van.xml'))
+  await second.aot.reindexAot()
+  expect(second.noteDeleted.mock.calls).toEqual([[[join(root, 'Fleet/Fleet/AxTable/Van.xml')]]])
 })
 
 test('reading a deleted file removes it from the index, unless the whole root is missing', async () => {

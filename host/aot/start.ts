@@ -11,21 +11,20 @@ import { readTextFile } from '../disk/text-file'
 import { defaultAotRoot } from '../environment/default-root'
 import type { HostContext } from '../host-context'
 import type { WorkerThread } from '../workers/worker-client'
-import { type AotService, createAotService } from './aot-service'
+import { type AotService, type AotServiceDeps, createAotService } from './aot-service'
 import { startIndexThread } from './index-thread'
 import { listModelFolders } from './roots'
 
-interface Dependencies {
-  notifyIndexReady(dbPath: string): void
+interface Dependencies extends Pick<AotServiceDeps, 'notifyIndexReady' | 'noteDeleted'> {
   startThread?: () => WorkerThread
 }
 
 /** The metadata index for the pages: what they browse, search and read. */
 export function startAotService(
   { shell, router, status, openContext }: Pick<HostContext, 'shell' | 'router' | 'status' | 'openContext'>,
-  { notifyIndexReady, startThread = () => startIndexThread(builtFile('index-worker.mjs')) }: Dependencies,
+  { startThread = () => startIndexThread(builtFile('index-worker.mjs')), ...deps }: Dependencies,
 ): AotService {
-  const aot = createAotService({ shell, router, status, openContext, notifyIndexReady, startThread })
+  const aot = createAotService({ shell, router, status, openContext, startThread, ...deps })
   shell.onWillQuit(() => void aot.stop().catch(reportUnexpected))
 
   router.handle('aot:root', aot.getAotRoot)

@@ -16,7 +16,9 @@ vi.mock('../disk/watch-tree', async (original) => {
 const TIMEOUT = { timeout: 10_000 }
 
 test('changes by other programs are indexed and reported', async () => {
+  const many = Array.from({ length: 60 }, (_, index) => `aot/Many/Many/AxClass/C${index}.xml`)
   const folder = tempFolder({
+    ...Object.fromEntries(many.map((path) => [path, ''])),
     'aot/Fleet/Fleet/AxClass/Car.xml': '',
     'aot/Fleet/bin/Fleet.dll': '',
     'outside/Van/AxClass/Van.xml': '',
@@ -33,6 +35,7 @@ test('changes by other programs are indexed and reported', async () => {
     reindexPackages: record('rescan packages'),
     onMetadataReady: () => {},
     reportFileChanges: record('report'),
+    noteDeleted: record('deleted'),
     onBuildStateChanged: () => {},
     onWorkspaceChanged: () => {},
   })
@@ -55,6 +58,14 @@ test('changes by other programs are indexed and reported', async () => {
     ['index', ['Fleet/Fleet/AxClass/Car.xml']],
   )
   await expectAfter(() => removePathSync(car), ['report', { changed: [], removed: [car], ...noticed }])
+  const deleted = many.map((path) => join(folder, path))
+  await expectAfter(
+    () => {
+      for (const path of deleted) removePathSync(path)
+    },
+    ['report', undefined],
+    ['deleted', deleted],
+  )
   await expectAfter(
     () => renameSync(join(folder, 'outside', 'Van'), van),
     ['rescan packages', ['Fleet']],
@@ -85,6 +96,7 @@ test('a build that floods the watch leads to one rescan of its packages', async 
     reindexPackages,
     onMetadataReady: () => {},
     reportFileChanges: () => {},
+    noteDeleted: () => {},
     onBuildStateChanged: (listener) => (follow = listener),
     onWorkspaceChanged: () => {},
   })

@@ -21,6 +21,8 @@ interface Dependencies {
   /** Called once the metadata root can be read, and again when it returns, for example with its drive. */
   onMetadataReady(): void
   reportFileChanges: ReportFileChanges
+  /** For deleted files that aren't reported one by one. `at` is a `Date.now()` value. */
+  noteDeleted(paths: string[], at: number): void
   onBuildStateChanged(listener: (state: BuildState) => void): void
   onWorkspaceChanged(listener: () => void): void
 }
@@ -110,15 +112,19 @@ export function followDisk(
 
   async function accept(changes: DiskChange[] | undefined) {
     const noticedAt = Date.now()
+    const pathsOf = (isRemoved: boolean) =>
+      (changes ?? []).filter(({ kind }) => (kind === 'removed') === isRemoved).map(({ path }) => path)
     const isLong = !changes || changes.length > MAX_REPORTED
-    // Indexing a branch switch can take a minute. The index then notifies the views again.
-    if (isLong) deps.reportFileChanges()
+    if (isLong) {
+      // Indexing a branch switch can take a minute. The index then notifies the views again.
+      deps.reportFileChanges()
+      // Without a list of changes, the rescan finds the deleted files.
+      deps.noteDeleted(pathsOf(true), noticedAt)
+    }
     // The views follow their files even while there is no index.
     await updateIndex(changes).catch(reportUnexpected)
-    if (isLong) return
-    const pathsOf = (isRemoved: boolean) =>
-      changes.filter(({ kind }) => (kind === 'removed') === isRemoved).map(({ path }) => path)
-    deps.reportFileChanges({ changed: pathsOf(false), removed: pathsOf(true), removedAt: noticedAt })
+    if (!isLong)
+      deps.reportFileChanges({ changed: pathsOf(false), removed: pathsOf(true), removedAt: noticedAt })
   }
 
   async function updateIndex(changes: DiskChange[] | undefined) {

@@ -59,7 +59,7 @@ test('a rescan of some packages leaves the others as they are', async () => {
   for (const path of Object.keys(files))
     renameSync(join(root, path), join(root, path.replace('Color', 'Hue')))
   const stats = await reindexChangedAsync(index, root, undefined, undefined, undefined, undefined, ['a'])
-  expect(stats).toMatchObject({ reindexed: 1, removed: 1 })
+  expect(stats).toMatchObject({ reindexed: 1, removed: ['A/A/AxEnum/Color.xml'] })
   expect(paths(index).sort()).toEqual(['A/A/AxEnum/Hue.xml', 'B/B/AxEnum/Color.xml'])
 })
 
@@ -113,14 +113,15 @@ test('a sweep finds new, changed, renamed and removed files, and nothing when no
   const root = tempFolder(FLEET)
   const index = openIndex()
   await indexFolderTiered(index, root)
-  expect(await reindexChangedAsync(index, root)).toMatchObject({ reindexed: 0, removed: 0, skipped: 4 })
+  expect(await reindexChangedAsync(index, root)).toMatchObject({ reindexed: 0, removed: [], skipped: 4 })
 
   const classes = join(root, 'Fleet/Fleet/AxClass')
   writeFileSync(join(classes, 'Car.xml'), classFile('Car', 'return;'))
   renameSync(join(classes, 'Van.xml'), join(classes, 'Bus.xml'))
   removePathSync(join(root, 'Fleet/Fleet/AxEnum'))
   const stats = await reindexChangedAsync(index, root)
-  expect(stats).toMatchObject({ reindexed: 2, removed: 2, skipped: 1 })
+  const removed = ['Fleet/Fleet/AxClass/Van.xml', 'Fleet/Fleet/AxEnum/Color.xml']
+  expect(stats).toMatchObject({ reindexed: 2, removed, skipped: 1 })
   expect(stats.mismatchSamples).toEqual([expect.stringContaining('Fleet/Fleet/AxClass/Car.xml')])
   expect(paths(index)).toEqual(['Fleet/Fleet/AxClass/Car.xml', 'Fleet/Fleet/AxClass/Bus.xml'])
   expect(candidateFilesForSourceWord(index, 'ttsbegin', 10)).toEqual([])

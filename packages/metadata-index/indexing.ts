@@ -54,7 +54,8 @@ export async function indexFolderTiered(
     const progress = trackTier(tier, countWork(index, tier), onProgress)
     const runSteps = <T>(steps: Steps<T>) => runAsync(run, steps, { ...options, onBatch: progress.report })
     if (tier === 1) {
-      result.removed = (await runSteps(sweep(run, { readNew: false, onFile: progress.fileDone }))).removed
+      const { removed } = await runSteps(sweep(run, { readNew: false, onFile: progress.fileDone }))
+      result.removed = removed.length
     } else if (tier === 2) {
       await runSteps(readStructures(run, progress.fileDone))
       index.sources.addNames()

@@ -211,7 +211,8 @@ export interface TieredIndexResult {
 export interface ReindexStats {
   /** New and changed files. */
   reindexed: number
-  removed: number
+  /** The paths of the removed files, relative to the root. */
+  removed: string[]
   /** Unchanged files. */
   skipped: number
   /** Examples of the changes found. */

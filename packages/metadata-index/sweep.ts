@@ -30,7 +30,7 @@ export function* sweep(run: Run, options: SweepOptions): Steps<ReindexStats> {
   const seen = new Set<number>()
   const stats: ReindexStats = {
     reindexed: 0,
-    removed: 0,
+    removed: [],
     skipped: 0,
     mismatchSamples: [],
     unreadable: run.unreadable,
@@ -124,7 +124,7 @@ function* removeFiles(run: Run, folder: IndexedFolder, names: string[], stats: R
     if (!file) continue
     if (run.foreignChanges > 0 && existsSync(`${run.root}/${folder.path}/${name}`)) continue
     run.writer.removeFile(file.id)
-    stats.removed++
+    stats.removed.push(`${folder.path}/${name}`)
     yield
   }
 }
