@@ -16,16 +16,10 @@ const FOLDING_COMMANDS = [
   'editor.unfoldAllMarkerRegions',
 ]
 
-export function startBookmarks({
-  monaco,
-  editorGroups,
-  documents,
-  layout,
-  keyChords,
-  opener,
-}: Workbench): void {
+export function startBookmarks(workbench: Workbench): void {
+  const { monaco, editorGroups, layout, keyChords, opener } = workbench
   const bookmarks = createBookmarks(localStorage)
-  const tracker = trackBookmarks(monaco, documents, bookmarks)
+  const tracker = trackBookmarks(workbench, bookmarks)
   const reveal = (uri: string, line: number, takesFocus: boolean) =>
     opener.openLocation(uri, line, 1, takesFocus)
   const toggleAtCursor = (number: number | null) => {

@@ -1,7 +1,7 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { TextModel } from '../editor/editor-types'
 import { trackLineMarkers } from '../editor/line-markers'
-import type { Documents } from '../files/documents'
+import type { Workbench } from '../workbench/workbench'
 import { type Bookmark, type MarkedLine, previewOf } from './bookmark'
 import type { Bookmarks } from './bookmarks'
 
@@ -9,8 +9,11 @@ import type { Bookmarks } from './bookmarks'
  * Shows the bookmarks of open documents in the gutter and moves them along with edits. A move is stored when the
  * document is saved or its file has changed, and undone when the document is closed or reverted.
  */
-export function trackBookmarks(monaco: typeof Monaco, documents: Documents, bookmarks: Bookmarks) {
-  const markers = trackLineMarkers(monaco, documents, {
+export function trackBookmarks(
+  { monaco, documents, movedLines }: Pick<Workbench, 'monaco' | 'documents' | 'movedLines'>,
+  bookmarks: Bookmarks,
+) {
+  const markers = trackLineMarkers(monaco, documents, movedLines, {
     markersIn: bookmarksIn,
     decorationOf,
     onEdit: reportMoves,
@@ -22,7 +25,7 @@ export function trackBookmarks(monaco: typeof Monaco, documents: Documents, book
 
   return {
     toggle(model: TextModel, line: number, number: number | null) {
-      bookmarks.toggle(markedLine(model, line), number, markers.savedLine(model.uri.toString(), line))
+      bookmarks.toggle(markedLine(model, line), number, movedLines.savedLine(model.uri.toString(), line))
     },
   }
 

@@ -23,7 +23,11 @@ const RETRY_DELAY_MS = 2000
  * Owns a window's breakpoints, draws them, and keeps them in step with the host's store and the other windows.
  * Glyphs follow edits on their own; their lines are read back only when needed, never while typing.
  */
-export function createBreakpointManager({ monaco, documents }: Pick<Workbench, 'monaco' | 'documents'>) {
+export function createBreakpointManager({
+  monaco,
+  documents,
+  movedLines,
+}: Pick<Workbench, 'monaco' | 'documents' | 'movedLines'>) {
   const files = new Map<string, BreakpointList>()
   /** The host's breakpoints as last loaded or sent, with their lines in the saved files. */
   let stored: BreakpointsSnapshot['files'] = {}
@@ -37,7 +41,7 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   const delayedSync = createDebounce(() => void sync().catch(reportUnexpected), BREAKPOINT_SYNC_DELAY_MS)
   const retry = createDebounce(() => void sync().catch(reportUnexpected), RETRY_DELAY_MS)
   const otherWindows = new BroadcastChannel('tarn-forge.breakpoints')
-  const markers = trackLineMarkers(monaco, documents, {
+  const markers = trackLineMarkers(monaco, documents, movedLines, {
     markersIn: listOf,
     decorationOf: (breakpoint) => ({
       glyphMarginClassName: glyphClassesOf(breakpoint),
@@ -148,7 +152,7 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
 
   function add(uri: string, line: number) {
     const breakpoint = inProgram(uri, newBreakpoint(line))
-    savedLines.set(breakpoint.id, markers.savedLine(uri, line))
+    savedLines.set(breakpoint.id, movedLines.savedLine(uri, line))
     change(uri, (list) => [...list, breakpoint].sort((a, b) => a.line - b.line))
     return breakpoint
   }
@@ -202,7 +206,7 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
         const ours = local.find((other) => other.id === id)
         if (ours && toStored(ours).line === line) return { ...breakpoint, line: ours.line }
         savedLines.set(id, line)
-        return { ...breakpoint, line: markers.presentLine(uri, line) }
+        return { ...breakpoint, line: movedLines.atPresentLine({ file: uri, line }).line }
       })
       show(uri, shown)
     }

@@ -2,21 +2,14 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import { wasFocusedLast } from '../dom/last-focused-window'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
-import {
-  changesBeforeNewModel,
-  changesToAndFrom,
-  type LineChange,
-  lineAfterChanges,
-  lineBeforeChanges,
-  onLineChange,
-} from './line-edits'
+import type { MovedLines } from './moved-lines'
 
 /** Owns markers that are stored by line number, such as bookmarks or breakpoints. */
 interface MarkerOwner<Marker> {
   markersIn(uri: string): readonly Marker[]
   decorationOf(marker: Marker): Monaco.editor.IModelDecorationOptions
   onEdit?(model: TextModel): void
-  /** `toSavedLine` maps a current line to the saved file; they differ if the user typed during the save. */
+  /** The file has a new text. `toSavedLine` returns where a line of the document is in it, without unsaved edits. */
   onSave(uri: string, toSavedLine: (line: number) => number): void
   /** The document was closed or reverted, so its markers belong on their saved lines again. */
   onDiscard(uri: string): void
@@ -28,39 +21,23 @@ interface MarkerOwner<Marker> {
  */
 export function trackLineMarkers<Marker extends { id: string; line: number }>(
   monaco: typeof Monaco,
-  documents: Pick<Documents, 'onDidLoad' | 'onDidMerge' | 'onDidSave' | 'onRename'>,
+  documents: Pick<Documents, 'onDidLoad' | 'onDidMerge' | 'onDidSave'>,
+  movedLines: Pick<MovedLines, 'savedLine'>,
   owner: MarkerOwner<Marker>,
 ) {
   /** The decoration ids of each document, by marker id. */
   const decorations = new WeakMap<TextModel, Map<string, string>>()
-  /** What has moved the lines of each document since it was last saved or loaded. */
-  const unsavedChanges = new Map<string, LineChange[]>()
 
   for (const model of monaco.editor.getModels()) track(model)
   monaco.editor.onDidCreateModel(track)
+  documents.onDidSave((uri) => save(uri))
+  // The markers have followed a change by another program. Only one window may store that, so that none moves them again.
+  documents.onDidMerge(({ uri }) => {
+    if (wasFocusedLast()) save(uri.toString())
+  })
   documents.onDidLoad((uri, hadEdits) => {
-    // The markers have followed a change by another program. Only one window may store that, so that none moves them
-    // again.
-    if (hadEdits || !wasFocusedLast()) return discard(uri)
-    unsavedChanges.delete(uri)
-    owner.onSave(uri, (line) => line)
-  })
-  documents.onDidMerge((model, text) => {
-    const uri = model.uri.toString()
-    const changes = [changesToAndFrom(model, text)[1]]
-    unsavedChanges.set(uri, changes)
-    if (wasFocusedLast()) owner.onSave(uri, (line) => lineBeforeChanges(changes, line))
-  })
-  documents.onDidSave((uri, versionId = Number.POSITIVE_INFINITY) => {
-    const later = changesOf(uri).filter((change) => change.versionId > versionId)
-    unsavedChanges.set(uri, later)
-    owner.onSave(uri, (line) => lineBeforeChanges(later, line))
-  })
-  documents.onRename(({ newUriOf }) => {
-    for (const [uri, changes] of [...unsavedChanges]) {
-      const newUri = newUriOf(uri)
-      if (newUri !== undefined) unsavedChanges.set(newUri, changesBeforeNewModel(changes))
-    }
+    if (hadEdits || !wasFocusedLast()) owner.onDiscard(uri)
+    else save(uri)
   })
 
   return {
@@ -70,21 +47,16 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
       const decorationId = decorations.get(model)?.get(id)
       return (decorationId && model.getDecorationRange(decorationId)?.startLineNumber) || line
     },
-    /** Returns the number that a line of the document has in the saved file. */
-    savedLine: (uri: string, line: number) => lineBeforeChanges(changesOf(uri), line),
-    /** Returns the number that a line of the saved file has in the document. */
-    presentLine: (uri: string, line: number) => lineAfterChanges(changesOf(uri), { line, column: 1 }),
   }
 
   function track(model: TextModel) {
     const uri = model.uri.toString()
     draw(model)
-    onLineChange(model, (change) => unsavedChanges.set(uri, [...changesOf(uri), change]))
     model.onDidChangeContent(() => {
       restoreAnchors(model)
       owner.onEdit?.(model)
     })
-    model.onWillDispose(() => discard(uri))
+    model.onWillDispose(() => owner.onDiscard(uri))
   }
 
   /** Anchors markers again whose character was deleted. Otherwise text typed in its place would push them along. */
@@ -99,13 +71,9 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
     }
   }
 
-  function changesOf(uri: string) {
-    return unsavedChanges.get(uri) ?? []
-  }
-
-  function discard(uri: string) {
-    unsavedChanges.delete(uri)
-    owner.onDiscard(uri)
+  /** `movedLines` was created first, so it has already received the same event. */
+  function save(uri: string) {
+    owner.onSave(uri, (line) => movedLines.savedLine(uri, line))
   }
 
   function draw(model: TextModel) {

@@ -40,6 +40,9 @@ interface History {
   writtenText?: SavedText
 }
 
+/** Returns how many of the document's changes its file has. */
+const savedCount = ({ savedTexts }: History) => savedTexts.at(-1)?.changeCount ?? 0
+
 /** Converts between the present lines and those of the texts that the files had at one moment. */
 export interface FormerLines {
   toPresent(uri: string, position: Position): number
@@ -104,10 +107,14 @@ export function trackMovedLines(
       const position = { line: foundIn ? found!.line : line!, column }
       return { ...place, line: lineAfterChanges(changes.slice(since?.changeCount), position) }
     },
+    /** Returns the number that a line of the document has in the saved file. */
+    savedLine(uri: string, line: number): number {
+      const history = histories.get(uri)
+      return history ? lineBeforeChanges(history.changes.slice(savedCount(history)), line) : line
+    },
     /** Remembers the texts that the files have now, without unsaved edits. */
     rememberSaved(): FormerLines {
-      const countOf = ({ savedTexts }: History) => savedTexts.at(-1)?.changeCount ?? 0
-      const counts = new Map([...histories.values()].map((history) => [history, countOf(history)]))
+      const counts = new Map([...histories.values()].map((history) => [history, savedCount(history)]))
       function changesSince(uri: string) {
         const history = histories.get(uri)
         return history ? history.changes.slice(counts.get(history) ?? 0) : []
@@ -143,7 +150,7 @@ export function trackMovedLines(
     model.onWillDispose(() => {
       if (histories.get(uri) !== history) return // It was renamed.
       // The edits that were never saved are gone.
-      history.changes.length = history.savedTexts.at(-1)?.changeCount ?? 0
+      history.changes.length = savedCount(history)
       histories.delete(uri)
       moved.emit(uri)
     })
