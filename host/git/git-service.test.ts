@@ -657,31 +657,37 @@ test('neither a commit nor a switch writes through a link in the place of a log'
   expect(repo.git('log', '-g', '--format=%s', 'main')).toMatch(/^x\n/)
 })
 
-test.each(['HEAD', 'index', 'config', 'packed-refs', 'refs/heads/fix', 'logs', 'logs/refs/heads/fix'])(
-  'nothing is changed in another repository to which .git/%s is a link',
-  async (linked) => {
-    const [repo, other] = [tempRepo({ a: 'a' }), tempRepo({ a: 'a' })]
-    for (const { git } of [repo, other]) {
-      git('branch', 'fix/id')
-      git('tag', 'packed')
-      git('pack-refs')
-    }
-    const gitDir = join(other.root, '.git')
-    removePathSync(join(repo.root, '.git', linked))
-    symlinkSync(join(gitDir, linked), join(repo.root, '.git', linked))
-    const contents = () =>
-      readdirSync(gitDir, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile())
-        .map(({ parentPath, name }) => [parentPath, name, readFileSync(join(parentPath, name), 'latin1')])
-    const before = contents()
-    repo.write({ a: 'b' })
-    if (linked === 'index') expect(await git.gitStage(['a'], repo.root)).toEqual(refused('through a link'))
-    expect(await git.gitCheckout('fix/id', false, repo.root)).toEqual(refused('through a link'))
-    expect(await git.gitCheckout('fix/new', true, repo.root)).toEqual(refused('through a link'))
-    expect(await git.gitDeleteBranch('fix/id', repo.root)).toEqual(refused('through a link'))
-    expect(contents()).toEqual(before)
-  },
-)
+test.each([
+  'HEAD',
+  'index',
+  'config',
+  'packed-refs',
+  'refs/heads/fix',
+  'logs',
+  'logs/refs/heads/fix',
+  'logs/refs/stash',
+])('nothing is changed in another repository to which .git/%s is a link', async (linked) => {
+  const [repo, other] = [tempRepo({ a: 'a' }), tempRepo({ a: 'a' })]
+  for (const { git } of [repo, other]) {
+    git('branch', 'fix/id')
+    git('tag', 'packed')
+    git('pack-refs')
+  }
+  const gitDir = join(other.root, '.git')
+  removePathSync(join(repo.root, '.git', linked))
+  symlinkSync(join(gitDir, linked), join(repo.root, '.git', linked))
+  const contents = () =>
+    readdirSync(gitDir, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => [parentPath, name, readFileSync(join(parentPath, name), 'latin1')])
+  const before = contents()
+  repo.write({ a: 'b' })
+  if (linked === 'index') expect(await git.gitStage(['a'], repo.root)).toEqual(refused('through a link'))
+  expect(await git.gitCheckout('fix/id', false, repo.root)).toEqual(refused('through a link'))
+  expect(await git.gitCheckout('fix/new', true, repo.root)).toEqual(refused('through a link'))
+  expect(await git.gitDeleteBranch('fix/id', repo.root)).toEqual(refused('through a link'))
+  expect(contents()).toEqual(before)
+})
 
 test('branches can be changed where the git directory is elsewhere', async () => {
   const repo = tempRepo({ a: 'a' })
@@ -1142,8 +1148,10 @@ test('a switch in a sparse partial clone downloads files, and is undone if that 
   repo.git('sparse-checkout', 'set', 'in')
   for (const branch of ['one', 'two']) repo.git('branch', branch, `origin/${branch}`)
 
+  repo.git('config', 'fetch.writeCommitGraph', 'true')
   expect(await git.gitCheckout('one', false, repo.root)).toMatchObject(OK)
   expect([read(repo, 'in/a'), repo.git('status', '--porcelain')]).toEqual(['2', ''])
+  expect(existsSync(join(repo.root, '.git/objects/info/commit-graphs'))).toBe(false)
   const marker = join(repo.root, '.git/ran')
   repo.git('config', 'remote.origin.uploadpack', `touch "${marker}" && git-upload-pack`)
   expect(await git.gitCheckout('two', false, repo.root)).toEqual(refused('not downloaded'))

@@ -59,7 +59,8 @@ export async function checkout(repo: Repository, name: string, create: boolean):
 function requireOwnFiles(repo: Repository, name: string) {
   const ref = BRANCH_PREFIX + name
   for (const file of ['HEAD', 'logs/HEAD']) requireOwnFile(repo, repo.path(), file)
-  for (const file of ['config', 'packed-refs', ref, `logs/${ref}`])
+  // Git moves what a merge has left into the stash.
+  for (const file of ['config', 'packed-refs', ref, `logs/${ref}`, 'logs/refs/stash'])
     requireOwnFile(repo, commonDir(repo), file)
 }
 

@@ -20,6 +20,14 @@ const DOWNLOADER =
 const REPLACED = /^(filter\..*|core\.(sshcommand|askpass)|lfs\.extension\..*\.(clean|smudge))$/is
 const CREDENTIAL_HELPER = /^credential\.(.*\.)?helper$/s
 
+/** Without these, git would run programs of the repository, and after a download write files that can be links. */
+const SAFE_OPTIONS = [
+  `core.hooksPath=${devNull}`,
+  'core.fsmonitor=false',
+  'maintenance.auto=false',
+  'fetch.writeCommitGraph=false',
+].flatMap((setting) => ['-c', setting])
+
 interface OwnPrograms {
   /** Git's options that replace the programs of the repository's own settings by the user's, or by none. */
   options: string[]
@@ -96,13 +104,8 @@ async function runGit(
   args: string[],
   env: NodeJS.ProcessEnv = {},
 ): Promise<string> {
-  const programs = [
-    ...['-c', `core.hooksPath=${devNull}`, '-c', 'core.fsmonitor=false'],
-    // After a download, git would tidy up with the programs that the repository names for that.
-    ...['-c', 'maintenance.auto=false'],
-  ]
   let takeBack = () => {}
-  const { outcome, exitCode, reason, stdout, stderr } = await runProcess(gitExe, [...programs, ...args], {
+  const { outcome, exitCode, reason, stdout, stderr } = await runProcess(gitExe, [...SAFE_OPTIONS, ...args], {
     cwd: workTreePath(repo, '.'),
     env: { ...GIT_ENV, ...env },
     timeoutMs: SWITCH_TIMEOUT_MS,
