@@ -2,6 +2,7 @@ import { StandaloneServices } from 'monaco-editor/editor/standalone/browser/stan
 import { IKeybindingService } from 'monaco-editor/platform/keybinding/common/keybinding.js'
 import type { CommandSpec } from '../commands/command-registry'
 import type { EditorGroups } from '../editor/editor-groups'
+import { EDITOR_CATEGORY } from './rank-commands'
 
 export const PALETTE_TITLE = 'Command Palette'
 
@@ -20,7 +21,7 @@ export function listEditorCommands(
       : {
           id,
           title: label,
-          category: 'Editor',
+          category: EDITOR_CATEGORY,
           keybinding: keybindings.lookupKeybinding(id)?.getLabel() ?? undefined,
           run: () => editorGroups.runAction(id),
         },

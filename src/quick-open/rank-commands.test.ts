@@ -40,6 +40,14 @@ test.each([
   expect(rankCommands(commands, query, []).map(({ title }) => title)).toEqual(titles)
 })
 
+test('the actions of the editor come after other commands that match equally well', () => {
+  const commands = [
+    { id: 'cursorUndo', title: 'Cursor Undo', category: 'Editor' },
+    { id: 'edit.undo', title: 'Undo', category: 'Edit' },
+  ]
+  expect(rankCommands(commands, 'undo', []).map(({ title }) => title)).toEqual(['Undo', 'Cursor Undo'])
+})
+
 test('an abbreviation that ends the id finds the command', () => {
   const commands = [
     { id: 'view.split', title: 'Split Editor Right' },

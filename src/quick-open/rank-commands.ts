@@ -2,6 +2,9 @@ import type { CommandSpec } from '../commands/command-registry'
 
 type Rankable = Pick<CommandSpec, 'id' | 'title' | 'category'>
 
+/** The category of the editor's own actions. They come last among equal scores: "undo" isn't "Cursor Undo". */
+export const EDITOR_CATEGORY = 'Editor'
+
 /** The bonus for the most recently run command. Each older one gets one point less. */
 const RECENT_COMMAND_BOOST = 50
 /** Prefers "New CoC Method Wrapper" for "coc" to "Change All Occurrences", which has the letters at word starts. */
@@ -60,9 +63,14 @@ export function rankCommands<T extends Rankable>(
   return sortedPrefix(
     scored,
     limit,
-    (a, b) => b.score - a.score || compare(a.command.title, b.command.title),
+    (a, b) =>
+      b.score - a.score ||
+      Number(isEditorAction(a.command)) - Number(isEditorAction(b.command)) ||
+      compare(a.command.title, b.command.title),
   ).map(({ command }) => command)
 }
+
+const isEditorAction = ({ category }: Rankable) => category === EDITOR_CATEGORY
 
 /** Lets "X++: New" find the commands of the category "X++" whose own title doesn't repeat it. */
 function withoutCategory(query: string, category = ''): string {
