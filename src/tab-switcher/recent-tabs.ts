@@ -1,20 +1,25 @@
+import type { EditorGroup } from '../editor/editor-group'
 import type { Rename } from '../files/rename'
 
-/** Tracks documents in most-recently-used order. */
+/** Tracks the documents of each editor group in most-recently-used order. */
 export function createRecentTabs() {
-  let order: string[] = []
+  let order: { groupId: number; uri: string }[] = []
   return {
-    touchRecentTab(uri: string) {
-      order = [uri, ...order.filter((other) => other !== uri)]
+    touch(groupId: number, uri: string) {
+      order = [{ groupId, uri }, ...order.filter((other) => other.groupId !== groupId || other.uri !== uri)]
     },
     followRename({ newUriOf }: Rename) {
-      order = order.map((uri) => newUriOf(uri) ?? uri)
+      order = order.map(({ groupId, uri }) => ({ groupId, uri: newUriOf(uri) ?? uri }))
     },
-    /** Returns the open tabs in most-recently-used order. Tabs that were never activated come last. */
-    reconcile(open: readonly string[]): readonly string[] {
-      const known = order.filter((uri) => open.includes(uri))
-      order = [...known, ...open.filter((uri) => !known.includes(uri))]
-      return order
+    /** The first group gets the tabs of the second when that is closed. */
+    joinGroups() {
+      order = order.map(({ uri }) => ({ groupId: 1, uri }))
+    },
+    /** Returns the tabs of a group: the active one, then the others in most-recently-used order. */
+    tabsOf({ id, tabs }: Pick<EditorGroup, 'id' | 'tabs'>): string[] {
+      const open = tabs.uris()
+      const used = order.filter(({ groupId }) => groupId === id).map(({ uri }) => uri)
+      return [...new Set([tabs.activeUri() ?? [], used, open].flat())].filter((uri) => open.includes(uri))
     },
   }
 }

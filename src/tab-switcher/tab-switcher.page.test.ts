@@ -1,39 +1,38 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { EditorGroups } from '../editor/editor-groups'
-import type * as tabStrip from '../editor/tab-strip'
+import type * as codeEditor from '../editor/code-editor'
+import type * as editorGroupsModule from '../editor/editor-groups'
 import { openPageWith } from '../testing/open-page-with'
 import type * as tabSwitcher from './tab-switcher'
 
-declare const { createTabStrip }: typeof tabStrip
+declare const { createEditorGroups }: typeof editorGroupsModule
 declare const { initTabSwitcher }: typeof tabSwitcher
 declare global {
-  var tabs: tabStrip.TabStrip
+  var monaco: typeof codeEditor
+  var groups: editorGroupsModule.EditorGroups
 }
 
-const page = await openPageWith('editor/tab-strip', 'tab-switcher/tab-switcher')
+const page = await openPageWith('editor/editor-groups', 'tab-switcher/tab-switcher')
+await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
 await page.evaluate(() => {
-  window.tabs = createTabStrip(document.getElementById('editor-tabs')!, {
-    beforeUserClose: async () => true,
-    receive() {},
-  })
-  const group = { tabs, editor: { focus() {} } }
-  const editorGroups = {
-    groups: () => [group],
-    activeGroup: () => group,
-    onDidCreateGroup: () => () => {},
-    labelOf: (uri: string) => uri.slice('file:///x/'.length),
-  } as unknown as EditorGroups
-  initTabSwitcher(editorGroups, { onRename: () => () => {} })
+  window.groups = createEditorGroups(document.getElementById('dock-center')!, monaco)
+  initTabSwitcher(groups, { onRename: () => () => {} })
 })
 
 /** The most-recently-used order is c, b, a. */
-beforeEach(() =>
-  page.evaluate(() => {
+beforeEach(async () => {
+  await page.evaluate(() => {
+    groups.closeGroup(2)
+    const { tabs } = groups.activeGroup()
     for (const uri of tabs.uris()) tabs.close(uri)
-    for (const name of ['a', 'b', 'c']) tabs.open(`file:///x/${name}`, name)
-  }),
-)
+  })
+  await open('a', 'b', 'c')
+})
 
+/** Opens documents in the active group, or activates their tabs. */
+const open = (...names: string[]) =>
+  page.evaluate((names) => {
+    for (const name of names) groups.openInActiveGroup(`file:///x/${name}`, name, '', 'xpp')
+  }, names)
 async function pressWithControl(keys: string) {
   await page.keyboard.down('Control')
   for (const key of keys.split(' ')) await page.keyboard.press(key as 'Tab')
@@ -42,7 +41,7 @@ const chosen = () =>
   page.$$eval('.tab-switcher-row', (rows) =>
     rows.map((row) => row.firstChild!.textContent! + (row.ariaSelected ? '<' : '')).join(' '),
   )
-const active = () => page.evaluate(() => tabs.activeUri())
+const active = () => page.evaluate(() => groups.activeGroup().tabs.activeUri())
 
 test('releasing Ctrl activates the previous document, and repeating it switches back', async () => {
   await pressWithControl('Tab')
@@ -68,9 +67,26 @@ test('the selection wraps in both directions, and Escape cancels', async () => {
 
 test('the list does not open for a single document', async () => {
   await page.evaluate(() => {
-    for (const name of ['a', 'b']) tabs.close(`file:///x/${name}`)
+    for (const name of ['a', 'b']) groups.activeGroup().tabs.close(`file:///x/${name}`)
   })
   await pressWithControl('Tab')
   await page.keyboard.up('Control')
   expect(await chosen()).toBe('')
+})
+
+test('each group has its own order, and the remaining one keeps both', async () => {
+  const list = async () => {
+    await pressWithControl('Tab')
+    const rows = await chosen()
+    await page.keyboard.press('Escape')
+    await page.keyboard.up('Control')
+    return rows
+  }
+  await page.evaluate(() => groups.splitRight())
+  await open('b', 'd', 'a')
+  expect(await list()).toBe('a d< b c')
+  await page.evaluate(() => groups.groups()[0]!.editor.focus())
+  expect(await list()).toBe('c b< a')
+  await page.evaluate(() => groups.closeGroup(2))
+  expect(await list()).toBe('c a< d b')
 })

@@ -20,7 +20,10 @@ export function initTabSwitcher(editorGroups: EditorGroups, documents: Pick<Docu
   documents.onRename(recentTabs.followRename)
   let opened: { move(step: 1 | -1): void } | undefined
 
-  const trackGroup = ({ tabs }: EditorGroup) => tabs.onActivate(recentTabs.touchRecentTab)
+  const trackGroup = ({ id, tabs, editor }: EditorGroup) => {
+    tabs.onActivate((uri) => recentTabs.touch(id, uri))
+    editor.onDidDispose(recentTabs.joinGroups)
+  }
   editorGroups.groups().forEach(trackGroup)
   editorGroups.onDidCreateGroup(trackGroup)
 
@@ -36,7 +39,7 @@ export function initTabSwitcher(editorGroups: EditorGroups, documents: Pick<Docu
       if (step === 0) return
       event.preventDefault()
       event.stopPropagation()
-      const uris = recentTabs.reconcile(editorGroups.activeGroup().tabs.uris())
+      const uris = recentTabs.tabsOf(editorGroups.activeGroup())
       if (uris.length < 2) return
       opened ??= openList(uris)
       opened.move(step)
