@@ -52,7 +52,8 @@ test.for([
     const program = find()
     const folder = tempFolder()
     const server = await startPageServer(folder)
-    server.close() // the manifest can't be fetched
+    if (find === plainOnlyBrowser) onTestFinished(server.close)
+    else server.close() // the manifest can't be fetched
 
     for (const failures of [1, 2, 2]) {
       const launcher = createBrowserLauncher({

@@ -15,10 +15,9 @@ function pageOf(origin: string, items: Record<string, string>) {
       for (const key of Object.keys(items)) delete items[key]
     },
   })
+  const location = { origin, protocol: origin.replace(/\/.*/, '') }
   const send = async (_command: string, { expression }: { expression: string }) => ({
-    result: {
-      value: JSON.parse(JSON.stringify(runInNewContext(expression, { location: { origin }, localStorage }))),
-    },
+    result: { value: JSON.parse(JSON.stringify(runInNewContext(expression, { location, localStorage }))) },
   })
   return { send } as unknown as DevtoolsSession
 }
@@ -50,6 +49,11 @@ test('the layout is restored after the browser has deleted it', async () => {
   const cleared: Record<string, string> = {}
   await createPageStorage(folder).restore(pageOf(origin, cleared), origin)
   expect(cleared).toEqual({ layout: 'wide' })
+})
+
+test('a page that has failed to load is not waited for', async () => {
+  const errorPage = pageOf('chrome-error://chromewebdata', {})
+  await expect(createPageStorage(tempFolder()).importFrom(errorPage)).rejects.toThrow('did not load')
 })
 
 test('quitting goes on if the copy cannot be written', async () => {

@@ -32,6 +32,8 @@ const WRITE_DEBOUNCE_MS = 500
 const PAGE_TIMEOUT_MS = 5_000
 /** At the first start, while the web app is installed, the browser also sets up its profile. */
 const FIRST_PAGE_TIMEOUT_MS = 30_000
+/** The result in the browser's error page. Waiting longer wouldn't help. */
+const LOAD_FAILED = 'load failed'
 
 export function createPageStorage(folder: string): PageStorage {
   const file = createStateFile(join(folder, 'page-storage.json'))
@@ -121,12 +123,14 @@ async function exchangeItems(
   const replace = newItems
     ? `localStorage.clear(); Object.assign(localStorage, ${JSON.stringify(newItems)});`
     : ''
-  const expression = `if (location.origin === ${JSON.stringify(origin)}) { ${replace} ({ ...localStorage }) }`
+  const expression = `if (location.origin === ${JSON.stringify(origin)}) { ${replace} ({ ...localStorage }) }
+    else if (location.protocol === 'chrome-error:') '${LOAD_FAILED}'`
   const exchange = async () => {
     // The call fails while the page is being loaded.
     const answer = await page
       .send('Runtime.evaluate', { expression, returnByValue: true })
       .catch(() => undefined)
+    if (answer?.result.value === LOAD_FAILED) throw new Error('the page did not load')
     return isRecord(answer?.result.value) && (answer.result.value as Copy['items'])
   }
   return poll(exchange, timeoutMs, 'the stored layout and bookmarks could not be read')
