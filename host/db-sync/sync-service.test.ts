@@ -9,7 +9,7 @@ import { hasD365Tools, isElevated } from './probes'
 import { buildPartialSyncCommands } from './sync-command'
 import { createSyncService, type SyncServiceDeps } from './sync-service'
 import type { ProjectSyncScope, SyncRequest } from './sync-types'
-import { UDE_SYNC_UNAVAILABLE, type UdeSyncHooks } from './ude-sync'
+import type { UdeSyncHooks } from './ude-sync'
 
 const FULL: SyncRequest = { model: 'Fleet', scope: { scope: 'full' } }
 const CANCELLED = { ok: false, reason: 'database sync cancelled' }
@@ -163,7 +163,7 @@ describe('under a UDE profile', () => {
     })
 
   test.each<[Partial<UdeSyncHooks> | undefined, object]>([
-    [undefined, refusal(UDE_SYNC_UNAVAILABLE)],
+    [undefined, refusal('choose Run → Database Sync')],
     [{ prepare: async () => ({ ok: false, detail: 'none' }) }, refusal('unavailable (pac-not-found): none')],
     [{ prepare: () => Promise.reject(new Error('broken')) }, refusal('broken')],
     [{ run: async () => ({ ok: true, correlationIds: ['a'] }) }, { ok: true, correlationIds: ['a'] }],

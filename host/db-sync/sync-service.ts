@@ -28,8 +28,8 @@ export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations' 
   hasD365Tools(signal: AbortSignal): Promise<boolean>
   onOutput(text: string): void
   /**
-   * Returns the hooks for the profile that is active now, which the sync keeps if another is selected meanwhile. Without
-   * them, every sync under a UDE profile is refused.
+   * Returns the hooks for the profile that is active now, which the sync keeps if another is selected meanwhile. The
+   * syncs of a build have none, and are refused under a UDE profile.
    */
   ude?(): UdeSyncHooks
 }

@@ -20,7 +20,9 @@ export interface UdeSyncHooks {
   end(): void
 }
 
-export const UDE_SYNC_UNAVAILABLE =
+const NOT_IN_A_BUILD =
+  "a build can't synchronize the database of a UDE environment — after the build, choose Run → Database Sync"
+const PAC_UNAVAILABLE =
   'UDE database sync requires the Power Platform CLI (pac), which is not available — cloud-side sync runs via pac package deploy --db-sync Full once the .NET Full Framework pac is installed and signed in.'
 const PROJECT_SCOPE_UNAVAILABLE =
   'project-scope (partial) database sync is not available on UDE profiles — cloud-side sync only runs FULL (pac package deploy --db-sync Full); run a full database sync, or use a local onebox profile for synclist scopes'
@@ -30,8 +32,8 @@ export async function syncInCloud(
   hooks: UdeSyncHooks | undefined,
   signal: AbortSignal,
 ): Promise<SyncEnding> {
+  if (!hooks) return refused(NOT_IN_A_BUILD)
   if (scope.scope === 'project') return refused(PROJECT_SCOPE_UNAVAILABLE)
-  if (!hooks) return refused(UDE_SYNC_UNAVAILABLE)
   return runHooks(model, hooks, signal).finally(hooks.end)
 }
 
@@ -39,7 +41,7 @@ async function runHooks(model: string, hooks: UdeSyncHooks, signal: AbortSignal)
   const pac = await hooks.prepare(signal)
   // A check that was cancelled proves nothing.
   if (!pac.ok && !signal.aborted) {
-    const detail = pac.detail ?? UDE_SYNC_UNAVAILABLE
+    const detail = pac.detail ?? PAC_UNAVAILABLE
     return refused(`UDE database sync unavailable (${pac.reason ?? 'pac-not-found'}): ${detail}`)
   }
   // Once started, a cloud-side sync can't be stopped.
