@@ -5,7 +5,11 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { removeLeftoverSync, removePath } from '@tarn-forge/common/remove-path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
-import { type ModelDescriptor, parseModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
+import {
+  type ModelDescriptor,
+  parseModelDescriptor,
+  requireDescriptor,
+} from '@tarn-forge/xml-metadata/model-descriptor'
 import type { BuildRecords } from '../build/build-records'
 import { watchOutput } from '../build/watch-output'
 import { createRunFolder } from '../disk/run-folder'
@@ -116,7 +120,7 @@ async function stageLabelsAndReports(packageFolder: string, target: string, sign
 
 /**
  * A package has one descriptor, named after it. If none of its models has that name, the first one's is used. Returns
- * its content, or null if it is damaged.
+ * its content, or null if it is too long to be read.
  */
 async function stageDescriptor(root: string, model: string, target: string, warnings: string[]) {
   const fileName = `${model}.xml`
@@ -135,7 +139,16 @@ async function stageDescriptor(root: string, model: string, target: string, warn
   await mkdir(join(target, 'Descriptor'), { recursive: true })
   const staged = join(target, 'Descriptor', fileName)
   await copyFile(join(folder, source), staged)
-  return parseModelDescriptor(await readFile(staged, 'utf8'), staged)
+  const text = await readFile(staged, 'utf8')
+  try {
+    requireDescriptor(text)
+  } catch (error) {
+    throw new Error(
+      `model ${model}: its descriptor ${join(folder, source)} is damaged — ${messageOf(error)}; repair it first`,
+      { cause: error },
+    )
+  }
+  return parseModelDescriptor(text, staged)
 }
 
 async function stageManifest(

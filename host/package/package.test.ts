@@ -20,17 +20,19 @@ afterEach(() => vi.unstubAllEnvs())
 
 function setUp() {
   const root = tempFolder({
-    'Fleet/Descriptor/Fleet.xml': '<d/>',
+    'Fleet/Descriptor/Fleet.xml': serializeModelDescriptor({ name: 'Fleet' }),
     'Fleet/Descriptor/Extra.xml': '',
     'Fleet/bin/sub/Fleet.dll': 'code',
     'Fleet/bin/empty.md': '',
     'Fleet/bin/old.DELETE': '',
     'Fleet/Resources/de/Fleet.resources.dll': 'labels',
-    'Suite/Descriptor/Core.xml': '<core/>',
+    'Suite/Descriptor/Core.xml': serializeModelDescriptor({ name: 'Core' }),
     'Suite/Descriptor/Extra.xml': '',
     'Suite/bin/Suite.dll': '',
     'Junk/bin/Thumbs.db': '',
     'Bare/bin/Bare.dll': '',
+    'Merged/Descriptor/Merged.xml': '<<<<<<< HEAD',
+    'Merged/bin/Merged.dll': '',
     'Stale/bin/Stale.dll': '',
     'Stale/Stale/A.xml': '',
     'Unlabelled/bin/Unlabelled.dll': '',
@@ -92,7 +94,7 @@ test("a package whose models have other names gets the first one's descriptor", 
   })
   await extractZip(outputPath, join(root, 'out'))
   const descriptor = join(root, 'out/AOSService/Packages/Suite/Descriptor/Suite.xml')
-  expect(readFileSync(descriptor, 'utf8')).toBe('<core/>')
+  expect(readFileSync(descriptor, 'utf8')).toContain('<Name>Core</Name>')
 })
 
 test('the manifest has the publisher and the versions of the descriptors', async () => {
@@ -120,6 +122,7 @@ test.each<[string, object]>([
   ['is stale', { models: ['Fleet', 'Stale'] }],
   ['nothing shippable', { models: ['Junk'] }],
   ['descriptor not found', { models: ['Bare'] }],
+  ['Merged.xml is damaged', { models: ['Merged'] }],
   ['platform version/release unknown', { platformVersion: '' }],
   ['never been compiled', { models: ['Unlabelled'] }],
 ])('refuses with "%s", keeps the old package and leaves no staging folder', async (text, fields) => {

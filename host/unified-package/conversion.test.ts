@@ -19,7 +19,7 @@ test('the converter accepts a package only after the re-wrap', async () => {
   const root = tempFolder({
     '_old/Cars/a': '',
     'Fleet/Cars/a': '',
-    'Fleet/Descriptor/Fleet.xml': '',
+    'Fleet/Descriptor/Fleet.xml': '<AxModelInfo><Name>Fleet</Name></AxModelInfo>',
     'Fleet/bin/a.dll': 'code',
     'Fleet/Resources/de/a.resources.dll': 'labels',
     'Fleet/Reports/a.rdl': 'report',

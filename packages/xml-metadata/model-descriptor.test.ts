@@ -69,6 +69,10 @@ test.each([
   ['<AxModelInfo><Id>1</AxModelInfo>', 'mismatched close tag </AxModelInfo> for <Id> at line 1, column 19'],
   ['<AxClass><Name>x</Name></AxClass>', 'the root element is not AxModelInfo'],
   ['', 'no root element at line 1, column 1'],
+  [
+    '<AxModelInfo><Id>1</Id>\n=======\n<Id>2</Id></AxModelInfo>',
+    'there is text between its elements: =======',
+  ],
 ])('%j is no descriptor to update', (text, message) => {
   expect(() => updateModelDescriptor(text, { id: '1' })).toThrow(new Error(message))
 })

@@ -1,3 +1,4 @@
+import { truncate } from '@tarn-forge/common/truncate'
 import {
   isNode,
   parseXml,
@@ -45,6 +46,7 @@ export interface ModelDescriptorPatch {
 
 /** Far above any real descriptor. Every scan of the models reads all descriptors, so a damaged one must not take long. */
 const MAX_LENGTH = 100_000
+const MAX_SHOWN_TEXT = 40
 
 /** Reads the text of the descriptor file at the path. Returns null if it isn't a descriptor. */
 export function parseModelDescriptor(text: string, path: string): ModelDescriptor | null {
@@ -70,12 +72,21 @@ export function parseModelDescriptor(text: string, path: string): ModelDescripto
   }
 }
 
-/** The stored descriptor with the patched elements changed. Throws if the text isn't a valid descriptor. */
-export function updateModelDescriptor(storedText: string, patch: ModelDescriptorPatch): string {
-  const tree = parseDescriptor(storedText, (error) => {
+/** Returns the content of a descriptor, or throws the reason why the text isn't a valid one. */
+export function requireDescriptor(text: string): { AxModelInfo: XmlNode } {
+  const tree = parseDescriptor(text, (error) => {
     throw new Error(`${error.message} at ${error.place}`, { cause: error })
   })
   if (!tree) throw new Error('the root element is not AxModelInfo')
+  // Some of a merge's conflict markers, such as "=======", are valid XML.
+  const stray = textOf(tree.AxModelInfo).trim()
+  if (stray) throw new Error(`there is text between its elements: ${truncate(stray, MAX_SHOWN_TEXT)}`)
+  return tree
+}
+
+/** The stored descriptor with the patched elements changed. Throws if the text isn't a valid descriptor. */
+export function updateModelDescriptor(storedText: string, patch: ModelDescriptorPatch): string {
+  const tree = requireDescriptor(storedText)
   const references = patch.moduleReferences && { ModuleReferences: referencesNode(patch.moduleReferences) }
   const root = { ...tree.AxModelInfo, ...Object.fromEntries(textElements(patch)), ...references }
   return emitDocument({ AxModelInfo: root }, storedText)
