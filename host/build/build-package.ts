@@ -152,7 +152,10 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   const { module } = entry
   const isWholePackage = elementArgs.length === 0
   startStage(job, stage)
-  const record = await beginRecord(job, { elements: isWholePackage ? undefined : job.project?.refs })
+  const record = await beginRecord(
+    job,
+    isWholePackage ? { incremental: options.incremental } : { elements: job.project?.refs },
+  )
   const incremental = options.incremental && isWholePackage && record.allowsIncremental
   if (options.incremental && record.deleted.length > 0) {
     output.loggedLine(

@@ -4,6 +4,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -104,6 +105,19 @@ test('what is saved or deleted during a build is no reason to refuse the steps a
   await compile.end(SUCCESS)
   expect(await outdated({ builtSince })).toBeNull()
   expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml', 'Fleet/AxClass/Run.xml, deleted'))
+})
+
+test('before an incremental compile, only what was saved during the last one gets the present time', async () => {
+  const { root, write, begin, compile, outdated } = setUp()
+  const running = await begin()
+  write(CLASS, 1500)
+  write(ASSEMBLY, 2000)
+  await running.end(SUCCESS)
+  const startedAt = Date.now()
+  expect((await compile(3000, { incremental: true })).allowsIncremental).toBe(true)
+  expect(statSync(join(root, CLASS)).mtimeMs).toBeGreaterThanOrEqual(startedAt - 1)
+  expect(statSync(join(root, TABLE)).mtimeMs).toBe(1_000_000)
+  expect(await outdated()).toBeNull()
 })
 
 test.each<[string, CompileEnd, string | null]>([

@@ -46,6 +46,8 @@ export interface PackagePart {
   part?: CompiledPart
   /** Limits the question or the compile to these elements. */
   elements?: readonly ElementRef[]
+  /** Whether to prepare an incremental compile. */
+  incremental?: boolean
   /**
    * When the caller's own build began, as a `Date.now()` value. Later changes are ignored: the steps after a build use
    * what it has compiled, while the developer goes on working.
@@ -253,7 +255,10 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     return `model ${module}: ${subject} at ${outputFolder} ${part === 'code' ? 'is' : 'are'} stale — ${reason}; ${remedy}`
   }
 
-  async function begin({ folders, module, part = 'code', elements }: PackagePart, signal: AbortSignal) {
+  async function begin(
+    { folders, module, part = 'code', elements, incremental }: PackagePart,
+    signal: AbortSignal,
+  ) {
     if (validateName(module)) return NO_RECORD
     const { output, filter } = PARTS[part]
     const root = resolve(folders.sources)
@@ -322,7 +327,26 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
       if (elements && !isSelected(path, selected)) return true
       return !elements && current.has(path) && current.get(path) === compiled.get(path)
     }
-    return { allowsIncremental: isKnown && deleted.length === 0, deleted, leavesOut, end }
+    /**
+     * The compiler leaves out what is older than its output, such as a source that was saved while it was running. Gives
+     * these changes the present time. Returns whether that was possible.
+     */
+    async function renewOldChanges(): Promise<boolean> {
+      try {
+        for (const [source, time] of current) {
+          if (time > outputTime || time === compiled.get(source)) continue
+          const path = join(packageFolder, source)
+          const now = new Date()
+          await utimes(path, now, now)
+          current.set(source, (await stat(path)).mtimeMs)
+        }
+        return true
+      } catch {
+        return false
+      }
+    }
+    const allowsIncremental = isKnown && deleted.length === 0 && (!incremental || (await renewOldChanges()))
+    return { allowsIncremental, deleted, leavesOut, end }
   }
 
   return {

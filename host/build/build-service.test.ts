@@ -7,7 +7,7 @@ import type {
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
 import { runInThisThread } from '../text-tasks/text-tasks'
-import type { CompileEnd } from './build-records'
+import type { CompileEnd, PackagePart } from './build-records'
 import { type BuildServiceDeps, createBuildService, DEFAULT_QUEUE_TIMEOUT_MS } from './build-service'
 import type { BuildRequest, BuildState } from './channels'
 import { createLatestFindings } from './latest-findings'
@@ -77,8 +77,8 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     records: {
       findOutdated: vi.fn(async () => null),
       hasBuilt: async () => true,
-      begin: vi.fn(async () => ({
-        allowsIncremental: true,
+      begin: vi.fn(async ({ incremental = false }: PackagePart) => ({
+        allowsIncremental: incremental,
         deleted: [],
         leavesOut: () => true,
         end: recordEnd,
