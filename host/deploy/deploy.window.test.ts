@@ -79,7 +79,7 @@ describe('OneBox', () => {
     const { result } = await startHanging(xppc, { hang: true }, deploy)
     expect(await deploy()).toMatchObject({ stage: 'build', error: 'a deploy is already running' })
     await cancelInTaskCenter('build')
-    expect(await result).toMatchObject({ stage: 'failed', steps: [{ name: 'build', ok: false }] })
+    expect(await result).toMatchObject({ stage: 'cancelled', steps: [{ name: 'build', ok: false }] })
   })
 
   test('"deploy:cancel" kills the restart', async () => {
