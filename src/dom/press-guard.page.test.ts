@@ -101,6 +101,19 @@ test('a row that the first click draws anew gets the second one, too', async () 
   expect(await pressed()).toEqual(['open'])
 })
 
+test('a double click selects a word, although the first click has put the caret under the pointer', async () => {
+  await page.evaluate(() => {
+    const text = h('div', { role: 'presentation', textContent: 'word' })
+    const caret = h('div', { role: 'presentation' })
+    caret.style.cssText = 'position: fixed; inset: 0 auto auto 0; padding: 20px'
+    text.onmousedown = () => document.body.append(caret)
+    document.body.replaceChildren(text)
+    document.body.ondblclick = () => log.push('selected')
+  })
+  await page.mouse.click(10, 10, { count: 2 })
+  expect(await pressed()).toEqual(['selected'])
+})
+
 test('Enter is typed into a text that was there, not into one that it has opened', async () => {
   await page.evaluate(() => {
     showButton('Open', () => {

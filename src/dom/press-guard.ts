@@ -16,6 +16,8 @@ const BUTTON = 'button, a, summary, [role="button"]'
 const SINGLE_PRESS = '[data-single-press], .codelens-decoration *'
 /** Where letters select a row. */
 const LIST = `${ROW}, select, [role="menu"], [role="tree"], [role="listbox"]`
+/** Where a click does something else than in a text. A click beside a dialog closes it. */
+const CONTROL = `${LIST}, ${BUTTON}, input:not(${TEXT}), [role="checkbox"], .dialog-backdrop`
 /** A press hits the nearest of these. Text between controls is one target with the part of the page around it. */
 const TARGET = `${TEXT}, ${ROW}, ${BUTTON}, select, input, dialog, [role], [tabindex], body > *`
 
@@ -36,7 +38,8 @@ interface Series {
  * Makes a press count only for what was there when it began. The second click of a double click, and an Enter or Space
  * that is held or quickly pressed again, do nothing if they hit something else than the first press: a dialog, row or
  * document that has just appeared, or a button that has another label now. On a button with `data-single-press`, or on
- * a code lens, they never count. Events from code always do.
+ * a code lens, they never count. Between texts and the space around them all clicks count, so that they select words and
+ * lines. Events from code always do.
  *
  * Call this before other listeners are added. Events don't reveal the elements in `closedRoot`, so pass it.
  */
@@ -60,7 +63,7 @@ export function guardPresses(closedRoot?: ShadowRoot): void {
     const hit = findHit(event)
     const isNear = clicks && Math.hypot(x - clicks.x, y - clicks.y) <= DOUBLE_CLICK_REACH
     const first = isNear && isQuick(event, clicks) ? clicks!.first : hit
-    ignoresClick = !isSame(first, hit) && !takesQuickPress(hit)
+    ignoresClick = !isSame(first, hit) && !takesQuickPress(hit) && (isControl(first) || isControl(hit))
     clicks = { first: ignoresClick ? first : hit, x, y, at: performance.now() }
     if (ignoresClick) ignore(event)
   }
@@ -119,6 +122,8 @@ export function guardPresses(closedRoot?: ShadowRoot): void {
     return { element, label: event instanceof MouseEvent ? labelOf(element) : enteredLabel(element) }
   }
 }
+
+const isControl = ({ element }: Hit) => element.matches(CONTROL)
 
 /** For an element that the first press has brought to where the second one is meant for it. */
 const takesQuickPress = ({ element }: Hit) => element.closest('[data-quick-press]') !== null
