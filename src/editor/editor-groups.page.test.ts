@@ -54,8 +54,6 @@ async function drag(from: string, to: string, fraction: number) {
   await page.mouse.move(start.x + Math.min(20, start.width / 2), start.y + 15)
   await page.mouse.down()
   await page.mouse.move(end.x + end.width * fraction, end.y + 15, { steps: 5 })
-  // The browser needs one more dragover event at the target before it accepts the drop.
-  await page.mouse.move(end.x + end.width * fraction, end.y + 16)
   await page.mouse.up()
 }
 
@@ -135,9 +133,19 @@ test('the right-hand neighbour takes the place of a closed tab', async () => {
   await page.click(tab('bob'))
   await page.click(tab('bob'), { button: 'middle' })
   expect(await shown()).toEqual(['ann CID | // cid'])
-  await pause(page)
   await page.click(tab('cid'), { button: 'middle' })
   expect(await shown()).toEqual(['ANN | // ann'])
+})
+
+test('quick clicks at one place close the tabs that follow, whatever their widths', async () => {
+  await page.evaluate(() => {
+    for (const name of ['a much longer name', 'x', 'y', 'z', ...Array(20).keys()])
+      groups.openInActiveGroup(`file:///${name}.xpp`, `${name}`, '', 'xpp')
+    groups.activeGroup().tabs.activate('file:///ann.xpp')
+  })
+  const { x, y } = (await (await page.$('[data-uri*="much"] .editor-tab-close'))!.boundingBox())!
+  for (let click = 0; click < 4; click++) await page.mouse.click(x + 9, y + 9)
+  expect(await shown()).toEqual([expect.stringMatching(/^ANN bob cid 0 1 /)])
 })
 
 test('Close All asks about each dirty document and stops at the first one that is kept', async () => {

@@ -69,6 +69,9 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
 
   strip.role = 'tablist'
   strip.addEventListener('wheel', (event) => strip.scrollBy(event.deltaY, 0), { passive: true })
+  strip.addEventListener('pointerleave', endClosing)
+  // A quick drop comes before the first "dragover".
+  strip.addEventListener('dragenter', showDropMark)
   strip.addEventListener('dragover', showDropMark)
   strip.addEventListener('dragleave', clearDropMarks)
   strip.addEventListener('drop', dropDragged)
@@ -177,7 +180,7 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
         ariaHidden: 'true',
         onclick(event) {
           event.stopPropagation()
-          closeAsUser([tab.uri])
+          closeByMouse(tab)
         },
       },
       createIcon(closeIcon),
@@ -201,7 +204,7 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
       if (event.button === 1) event.preventDefault()
     })
     element.addEventListener('auxclick', (event) => {
-      if (event.button === 1) closeAsUser([tab.uri])
+      if (event.button === 1) closeByMouse(tab)
     })
     element.addEventListener('contextmenu', (event) => {
       event.preventDefault()
@@ -226,6 +229,22 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
 
   function closeAsUser(uris: string[]) {
     closeEach(uris).catch(reportUnexpected)
+  }
+
+  /** Until the pointer leaves, quick clicks also close the tabs that take the place of the closed ones. */
+  function closeByMouse(tab: Tab) {
+    strip.dataset.quickPress = ''
+    const next = tabs[tabs.indexOf(tab) + 1]
+    // Both put the next close button under the pointer.
+    strip.classList.toggle('keeps-scroll', next !== undefined)
+    if (next) next.element.style.width = `${tab.element.getBoundingClientRect().width}px`
+    closeAsUser([tab.uri])
+  }
+
+  function endClosing() {
+    delete strip.dataset.quickPress
+    strip.classList.remove('keeps-scroll')
+    for (const { element } of tabs) element.style.width = ''
   }
 
   function openMenu(uri: string, { clientX, clientY }: MouseEvent) {
