@@ -33,6 +33,7 @@ const open = (...names: string[]) =>
   page.evaluate((names) => {
     for (const name of names) groups.openInActiveGroup(`file:///x/${name}`, name, '', 'xpp')
   }, names)
+
 async function pressWithControl(keys: string) {
   await page.keyboard.down('Control')
   for (const key of keys.split(' ')) await page.keyboard.press(key as 'Tab')
