@@ -1,20 +1,16 @@
 import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
-import { mergeTexts } from '@tarn-forge/common/merge-texts'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { isWholeElement } from '@tarn-forge/xml-metadata/is-whole-element'
-import { Selection } from 'monaco-editor/editor/common/core/selection.js'
-import type * as Monaco from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
 import { wasFocusedLast } from '../dom/last-focused-window'
 import { dispatch } from '../dom/page-events'
 import type { EditorGroups } from '../editor/editor-groups'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath } from '../editor/file-uri'
-import { createHiddenViews, selectionsOf } from '../editor/hidden-views'
 import {
   acceptDiskText,
   type DiskText,
@@ -26,6 +22,7 @@ import {
   transferDiskText,
   withDiskText,
 } from './disk-text'
+import { createRedoKeeper } from './redo-keeper'
 import { type Rename, toRename } from './rename'
 import { replaceFirstText, replaceText } from './replace-text'
 import { sampleDocument } from './sample-document'
@@ -128,10 +125,6 @@ interface DiskState {
   isBeforeRename: boolean
   /** Whether a change of the file is merged after the next edit, because there is something to redo. */
   awaitsEdit: boolean
-  /** The text after the user's last edit, to which Redo can return. */
-  editedText: Monaco.editor.ITextSnapshot | undefined
-  /** Runs for a while after an Undo or Redo, because the user may want to press Redo. */
-  redoTimer: number | undefined
   /** The file's document. A rename replaces it. */
   model: TextModel
   /** Writes are queued so that the latest text is written last. */
@@ -141,16 +134,11 @@ interface DiskState {
 /** How often a file is read again that another program is still writing. */
 const INCOMPLETE_RETRY_MS = 200
 
-const REDO_WAIT_MS = 1000
-const REDO_POLL_MS = 100
-
 /** The last known text of a file that has never existed. */
 const EMPTY_HASH = textHash('')
 
-export function createDocuments({
-  viewsOf,
-  rememberViews,
-}: Pick<EditorGroups, 'viewsOf' | 'rememberViews'>): Documents {
+export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 'rememberViews'>): Documents {
+  const redo = createRedoKeeper(editorGroups)
   const tracked = new Set<TextModel>()
   /** Also of disposed documents: a command may still hold one whose file was renamed. */
   const states = new WeakMap<TextModel, DiskState>()
@@ -191,13 +179,12 @@ export function createDocuments({
       mayBeIncomplete: model.getLanguageId() === 'xml' && text !== '' && !isWholeElement(text),
       isBeforeRename: false,
       awaitsEdit: false,
-      editedText: undefined,
-      redoTimer: undefined,
       model,
       enqueueWrite: createTaskQueue(),
     }
     tracked.add(model)
     states.set(model, state)
+    redo.track(model)
     model.onDidChangeContent(({ isUndoing, isRedoing }) => {
       if (model === state.model) followUndo(model, state, isUndoing, isRedoing)
       // During a write, the file's text may already be another one. The only copy of a deleted file is this one.
@@ -220,23 +207,12 @@ export function createDocuments({
   function followUndo(model: TextModel, disk: DiskState, isUndoing: boolean, isRedoing: boolean) {
     const version = model.getAlternativeVersionId()
     disk.file = followVersion(disk.file, version, isUndoing || isRedoing)
-    if (!isUndoing && !isRedoing) return void (disk.editedText = model.createSnapshot())
-    window.clearTimeout(disk.redoTimer)
-    disk.redoTimer = window.setTimeout(() => (disk.redoTimer = undefined), REDO_WAIT_MS)
-    if (!disk.file.mergedVersions.includes(version)) return
+    if (!(isUndoing || isRedoing) || !disk.file.mergedVersions.includes(version)) return
     // Monaco allows the next step only once this one has ended.
     queueMicrotask(() => {
       if (model.isDisposed() || model.getAlternativeVersionId() !== version) return
       void (isUndoing ? model.undo() : model.redo())
     })
-  }
-
-  async function waitForRedo(model: TextModel): Promise<boolean> {
-    const disk = track(model)
-    for (let hasWaited = false; ; hasWaited = true) {
-      if (disk.redoTimer === undefined || model.isDisposed() || !model.canRedo()) return hasWaited
-      await new Promise((resolve) => setTimeout(resolve, REDO_POLL_MS))
-    }
   }
 
   function isAtSavedVersion(model: TextModel, { model: current, file }: DiskState) {
@@ -307,56 +283,6 @@ export function createDocuments({
     dispatch('xpp:aot-reload')
   }
 
-  /** Returns how the document is shown, or was shown last. */
-  const viewOf = (model: TextModel) => viewsOf(model)[0]?.[1] ?? null
-
-  /** Undo goes to the change, so that the user sees it, but Redo returns to where the user was typing. */
-  function reloadText(model: TextModel, text: string) {
-    const views = createHiddenViews()
-    views.set(model, viewOf(model))
-    const selections = () => {
-      const view = views.get(model)
-      return view && selectionsOf(view)
-    }
-    replaceText(model, text, { after: selections })
-    views.set(model, null)
-  }
-
-  /** Calls `replace`, which leaves nothing to redo, and lets Redo restore in the new text what it did in the old one. */
-  function keepRedo(model: TextModel, text: string, replace: () => void) {
-    const undone = mergeUndone(model, text)
-    replace()
-    if (undone !== undefined && textHash(undone) !== textHash(text)) addRedo(model, undone)
-  }
-
-  /** Returns the new text with the edits that Redo would restore. */
-  function mergeUndone(model: TextModel, text: string): string | undefined {
-    const edited = track(model).editedText
-    if (!edited || !model.canRedo()) return undefined
-    let undone = ''
-    for (let part = edited.read(); part !== null; part = edited.read()) undone += part
-    return mergeTexts(model.getValue(), text, undone)
-  }
-
-  /** Lets Redo return to a text, and to the end of what it restores. */
-  function addRedo(model: TextModel, text: string) {
-    const view = viewOf(model)
-    const endOf = (range: Monaco.Range) => {
-      // Restored lines include their last line break.
-      const { length } = model.getValueInRange(range).trimEnd()
-      const end = model.getPositionAt(model.getOffsetAt(range.getStartPosition()) + length)
-      return Selection.fromPositions(end)
-    }
-    const restoreViews = rememberViews(model)
-    replaceText(model, text, {
-      ...(view && { before: selectionsOf(view) }),
-      after: (replaced) => replaced.slice(0, 1).map(({ range }) => endOf(range)),
-    })
-    // Undo scrolls to the cursor.
-    void model.undo()
-    restoreViews(model)
-  }
-
   function loadText(model: TextModel, text: string) {
     const uri = model.uri.toString()
     const disk = track(model)
@@ -366,9 +292,9 @@ export function createDocuments({
       // Undo must not make a save remove changes of the file that were never added to the unsaved edits.
       if (hadEdits) disk.file = receiveDiskText(disk.file, { hash: textHash(text), text })
       const hasHistory = model.canUndo() || model.canRedo()
-      const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : reloadText
+      const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : redo.replaceText
       if (hadEdits) replace(model, text)
-      else keepRedo(model, text, () => replace(model, text))
+      else redo.keepDuring(model, text, () => replace(model, text))
     }
     disk.file = withDiskText(disk.file, text, model.getAlternativeVersionId())
     disk.isBeforeRename = false
@@ -430,7 +356,7 @@ export function createDocuments({
     disk.mayBeIncomplete = false
     disk.awaitsEdit = !isSaving && text !== null && dirty.has(uri) && model.canRedo()
     if (disk.awaitsEdit) return
-    if (text !== null && (await waitForRedo(model))) return readFile(model, isSaving)
+    if (text !== null && (await redo.wait(model))) return readFile(model, isSaving)
     if (dirty.has(uri)) return mergeText(model, text ?? knownText!)
     if (text === null) return
     // It was saved, or edited and restored, while the file was being read.
@@ -449,10 +375,10 @@ export function createDocuments({
     disk.file = file
     if (merged !== undefined) {
       disk.isBeforeRename = false
-      keepRedo(model, merged, () => {
+      redo.keepDuring(model, merged, () => {
         // If Undo goes on to the user's last edit, only that one is shown.
         if (file.mergedVersions.includes(version)) replaceText(model, merged, { before: [], after: () => [] })
-        else reloadText(model, merged)
+        else redo.replaceText(model, merged)
       })
     }
     if (textHash(text) === textHash(model.getValue())) return loadText(model, text)
@@ -513,7 +439,7 @@ export function createDocuments({
         }
       }
     },
-    waitForRedo,
+    waitForRedo: redo.wait,
     waitForWrites: () => Promise.all([...tracked].map((model) => track(model).enqueueWrite(() => {}))),
     async revert(model) {
       const path = fileUriToPath(model.uri.toString())!
