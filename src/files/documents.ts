@@ -263,7 +263,7 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
     } catch (error) {
       disk.isWriting = false
       // Marks the document as deleted, unless the file was renamed, or adds another program's change to it.
-      const hasWaited = !overwrite && (await readWholeFile(model, true))
+      const hasWaited = !overwrite && (await readFile(model, true))
       if (disk.file.hash === expectedHash && !hasWaited) throw error
       return write(disk, { restoreFile })
     }
@@ -308,7 +308,7 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
     const disk = track(model)
     return disk.enqueueWrite(async () => {
       const { file, deleted } = disk
-      await readWholeFile(model)
+      await readFile(model)
       const isChanged = disk.file.hash !== file.hash || disk.file.hasConflict !== file.hasConflict
       if (isChanged || disk.deleted !== deleted) reportUnsaved(model)
     })
@@ -319,48 +319,46 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
     if (!model.isDisposed() && dirty.has(model.uri.toString())) edited.emit(model)
   }
 
-  /** Waits while another program is writing the file. Returns whether it had to. */
-  async function readWholeFile(model: TextModel, isSaving = false): Promise<boolean> {
-    for (let hasWaited = false; ; hasWaited = true) {
-      try {
-        await readFile(model, isSaving)
-        return hasWaited
-      } catch (error) {
-        if (errorCode(error) !== 'INCOMPLETE') throw error
-      }
-      await new Promise((resolve) => setTimeout(resolve, INCOMPLETE_RETRY_MS))
-    }
-  }
-
-  async function readFile(model: TextModel, isSaving: boolean): Promise<void> {
-    // A rename replaces the model while its writes may still be queued.
-    if (!hasFile(model) || model.isDisposed()) return
+  /**
+   * Gives the document the changes of its file. Reads the file again while another program is writing it, and if the
+   * document was saved or reverted meanwhile. Returns whether another program was writing it.
+   */
+  async function readFile(model: TextModel, isSaving = false): Promise<boolean> {
     const uri = model.uri.toString()
     const disk = track(model)
-    const { hash, text: knownText } = disk.file
-    const wasDirty = dirty.has(uri)
-    const version = model.getVersionId()
-    let isGone = false
-    const knownHash = knownText === undefined || disk.mayBeIncomplete ? undefined : hash
-    const text = await bridge.files.read(fileUriToPath(uri)!, knownHash, wasWhole(disk)).catch((error) => {
-      if (errorCode(error) === 'INCOMPLETE') throw error
-      // Other read errors don't mean that the file was deleted.
-      isGone = ['ENOENT', 'ENOTDIR'].includes(errorCode(error))
-      return undefined
-    })
-    if (model.isDisposed()) return
-    // It was reverted while the file was being read.
-    if (disk.file.hash !== hash) return readFile(model, isSaving)
-    setDeleted(model, isGone)
-    if (text === undefined) return
+    let wasIncomplete = false
+    // A rename replaces the model while its writes may still be queued.
+    while (hasFile(model) && !model.isDisposed()) {
+      const { hash, text: knownText } = disk.file
+      const knownHash = knownText === undefined || disk.mayBeIncomplete ? undefined : hash
+      const { text, failure } = await bridge.files.read(fileUriToPath(uri)!, knownHash, wasWhole(disk)).then(
+        (text) => ({ text, failure: undefined }),
+        (error) => ({ text: undefined, failure: errorCode(error) }),
+      )
+      if (failure === 'INCOMPLETE') {
+        wasIncomplete = true
+        await new Promise((resolve) => setTimeout(resolve, INCOMPLETE_RETRY_MS))
+        continue
+      }
+      if (typeof text === 'string') await redo.wait(model)
+      if (model.isDisposed() || disk.file.hash !== hash) continue
+      // Other failures don't mean that the file was deleted.
+      setDeleted(model, failure === 'ENOENT' || failure === 'ENOTDIR')
+      if (text !== undefined) receiveText(model, text, isSaving)
+      break
+    }
+    return wasIncomplete
+  }
+
+  /** Loads or merges the text of the file, which is null if the file still has the known one. */
+  function receiveText(model: TextModel, text: string | null, isSaving: boolean) {
+    const uri = model.uri.toString()
+    const disk = track(model)
     disk.mayBeIncomplete = false
     disk.awaitsEdit = !isSaving && text !== null && dirty.has(uri) && model.canRedo()
     if (disk.awaitsEdit) return
-    if (text !== null && (await redo.wait(model))) return readFile(model, isSaving)
-    if (dirty.has(uri)) return mergeText(model, text ?? knownText!)
+    if (dirty.has(uri)) return mergeText(model, text ?? disk.file.text!)
     if (text === null) return
-    // It was saved, or edited and restored, while the file was being read.
-    if (wasDirty || model.getVersionId() !== version) return readFile(model, isSaving)
     loadText(model, text)
     // The other windows must have the new text before they draw the markers that this one has moved.
     if (wasFocusedLast()) windows.postMessage(uri)
