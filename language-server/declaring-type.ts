@@ -11,8 +11,9 @@ import { keepWhileUnchanged } from '@tarn-forge/metadata-index/keep-while-unchan
 import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
+import { type FormPart, isSameFormPart } from './form-part'
 import { baseTableIn, isSameName, mapsOfTable, methodMember, ownersNamed } from './members'
-import { extendedBy } from './own-type'
+import { type ExtendedElement, extendedBy } from './own-type'
 import { uniqueByName } from './words'
 import { openElementOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -38,15 +39,12 @@ export interface DeclaringType {
   methodNames: string[]
   /** The declaring type and what it extends, in lower case. */
   own: ReadonlySet<string>
-  /**
-   * Whether the type, which can be a form, is the declaring one. An extension class of a form counts as the form. With
-   * `part`, it must also be the same part of the form; null stands for the form itself.
-   */
-  declares(owner: string, isForm?: boolean, part?: string | null): boolean
+  /** Whether the member is declared by this type or part of a form, or by a class that extends that part. */
+  declares(owner: string, formPart: FormPart): boolean
   /** Whether functions without a qualifier can be the member. */
   isGlobal: boolean
-  /** Whether the member belongs to a form. No variable has the type of a form, but a table can have its name. */
-  isForm: boolean
+  /** Also for a method of a class that extends a form. No variable has the type of a form. */
+  formPart: FormPart
   isMap: boolean
   isStatic: boolean
   /** Whether the static method of an extension class is called on an object, which becomes its first argument. */
@@ -71,29 +69,29 @@ const MAX_ANCESTORS = 100
 
 /**
  * `declaring` has the type that declares the member; for one that an extension class adds, also that class. `method` is
- * null for a field. `isOfForm` distinguishes a form from a table with the same name, and `formPart` its parts, which often
- * have methods of the same names.
+ * null for a field. `declaredInForm` is the part if a form declares it.
  */
 export function createDeclaringType(
   workspace: WorkspaceIndex,
   declaring: readonly string[],
   method: string | null,
-  isOfForm = false,
-  formPart?: string,
+  declaredInForm?: FormPart,
 ): DeclaringType {
   const { headerOf, withAncestors } = createHierarchy(workspace)
   const headers = declaring.flatMap((type) => headerOf(type) ?? [])
-  const isForm = isOfForm || headers.some(({ form }) => form)
+  const extendedForm = headers.find(({ extended }) => extended?.formPart !== undefined)?.extended
+  const formPart = declaredInForm === undefined ? extendedForm?.formPart : declaredInForm
+  const isForm = formPart !== undefined
   /** A form's method can be declared in an extension class, too. */
   const isWanted = ({ type }: { type: string }) =>
-    type === 'AxForm' ? isForm : !isForm || (type === 'AxClass' && !isOfForm)
+    type === 'AxForm' ? isForm : !isForm || (type === 'AxClass' && declaredInForm === undefined)
   const declarationsIn = (type: string) =>
     method === null ? [] : methodsOf(workspace, type, method).filter(isWanted)
   const methods = declaring.flatMap(declarationsIn)
-  const extendedByHeader = headers.flatMap(({ extended, form }) => extended ?? form ?? [])
-  const extendedByMethods =
-    extendedByHeader.length === 0 ? methods.flatMap((method) => extendedByMethod(method) ?? []) : []
-  const extended = [...headers.flatMap(({ extended }) => extended ?? []), ...extendedByMethods]
+  const extendedByMethods = headers.some(({ extended }) => extended)
+    ? []
+    : methods.flatMap((method) => extendedByMethod(method) ?? [])
+  const extended = [...headers.flatMap((header) => extendedType(header) ?? []), ...extendedByMethods]
   const ownTypes = uniqueByName([...declaring, ...extended], (name) => name)
   const kinds = new Set(
     methods.length > 0 && extended.length === 0
@@ -104,9 +102,7 @@ export function createDeclaringType(
   )
   const isRecord = RECORD_TYPES.some((type) => kinds.has(type))
   const isStatic = methods.some(({ modifiers }) => /\bstatic\b/i.test(modifiers))
-  const ownPart = formPart ?? headers.find(({ form }) => form)?.formPart ?? null
-  const isOwnPart = (part: string | null) => part?.toLowerCase() === ownPart?.toLowerCase()
-  const own = keysOf(isForm ? [...declaring, ...headers.flatMap(({ form }) => form ?? [])] : ownTypes)
+  const own = keysOf(isForm ? [...declaring, extendedForm?.element ?? []].flat() : ownTypes)
   const derivedTables = isRecord ? ownTypes.flatMap((name) => tableAndDerived(workspace.index, name)) : []
   const names = uniqueByName([...ownTypes, ...derivedTables], (name) => name)
   const bases = ownTypes.flatMap((name) => [
@@ -134,8 +130,9 @@ export function createDeclaringType(
     const ancestors = [...keysOf(withAncestors(type))]
     if (isForm) {
       // Only in an extension class of the form, "this" is the form.
-      const { form, formPart = null } = headerOf(type) ?? {}
-      if (own.has(form?.toLowerCase() ?? '')) return isOwnPart(formPart) ? 'certain' : 'none'
+      const extended = headerOf(type)?.extended
+      if (extended?.formPart !== undefined && own.has(extended.element.toLowerCase()))
+        return isSameFormPart(extended.formPart, formPart) ? 'certain' : 'none'
       return ancestors.some((name) => ofAnyType.has(name)) ? 'possible' : 'none'
     }
     const key = type.toLowerCase()
@@ -143,7 +140,8 @@ export function createDeclaringType(
     if (family.has(key) || ancestors.some((name) => own.has(name))) return 'certain'
     const header = headerOf(type)
     // In an extension class, "this" is the extended type, which can be a derived table.
-    if (header?.extended) return relationTo(header.extended)
+    const extended = header && extendedType(header)
+    if (extended) return relationTo(extended)
     return header ? (header.isInterface ? 'possible' : 'none') : hasUnknownBase ? 'possible' : 'none'
   }
 
@@ -170,15 +168,13 @@ export function createDeclaringType(
     files: methods.map(({ file_path }) => file_path),
     methodNames: methods.map(({ name }) => name),
     own,
-    declares(owner, isOwnerForm = false, part) {
-      if (isOwnerForm && !isForm) return false
-      const extension = isForm && !isOwnerForm ? headerOf(owner) : null
-      const name = isForm && !isOwnerForm ? extension?.form : owner
-      if (name == null || !own.has(name.toLowerCase())) return false
-      return !isForm || part === undefined || isOwnPart(extension ? extension.formPart : part)
+    declares(owner, ownerPart) {
+      const extended = isForm && ownerPart === undefined ? headerOf(owner)?.extended : null
+      const { element, formPart: part } = extended ?? { element: owner, formPart: ownerPart }
+      return own.has(element.toLowerCase()) && isSameFormPart(part, formPart)
     },
     isGlobal: own.has('global'),
-    isForm,
+    formPart,
     isMap: kinds.has('AxMap'),
     isStatic,
     isOnObject: extendedByMethods.length > 0,
@@ -221,12 +217,13 @@ interface TypeHeader {
   isInterface: boolean
   /** The base class and the interfaces. */
   bases: string[]
-  /** The type that an extension class extends. */
-  extended: string | null
-  /** The form that an extension class extends, wholly or in a part. */
-  form: string | null
-  /** That part of the form, by `partTypeName`. */
-  formPart: string | null
+  /** What an extension class extends. */
+  extended: ExtendedElement | null
+}
+
+/** Returns the type that an extension class extends; null for one that extends a form. */
+function extendedType({ extended }: TypeHeader): string | null {
+  return extended?.formPart === undefined ? (extended?.element ?? null) : null
 }
 
 type Headers = Map<string, TypeHeader | null>
@@ -266,8 +263,8 @@ export function createHierarchy(workspace: WorkspaceIndex) {
     for (const name of found.values()) {
       yield name
       if (found.size > MAX_ANCESTORS) return
-      const { bases = [], extended = null } = headerOf(name) ?? {}
-      for (const base of extended ? [extended, ...bases] : bases) {
+      const header = headerOf(name)
+      for (const base of header ? [extendedType(header) ?? [], header.bases].flat() : []) {
         if (!found.has(base.toLowerCase())) found.set(base.toLowerCase(), base)
       }
     }
@@ -284,7 +281,7 @@ interface TypeRow {
 
 function readHeader(workspace: WorkspaceIndex, elements: TypeRow[]): TypeHeader | null {
   if (elements.length === 0) return null
-  const header: TypeHeader = { isInterface: false, bases: [], extended: null, form: null, formPart: null }
+  const header: TypeHeader = { isInterface: false, bases: [], extended: null }
   const ownClass = elements.find(({ type }) => type === 'AxClass')
   const declaration =
     ownClass && (openElementOf(workspace, ownClass.file_path)?.declaration ?? ownClass.declaration)
@@ -300,14 +297,11 @@ function readHeader(workspace: WorkspaceIndex, elements: TypeRow[]): TypeHeader 
 
 /** Returns the header of a class or interface that is declared in code. */
 export function headerIn(node: XppNode): TypeHeader {
-  const isInterface = node.is('interface_declaration')
-  const header: TypeHeader = { isInterface, bases: [], extended: null, form: null, formPart: null }
+  const bases: string[] = []
   for (let at = node.field('name')?.nextToken; at && at.text !== '{'; at = at.nextToken) {
-    if (/^\w/.test(at.text) && !at.is('extends') && !at.is('implements')) header.bases.push(at.text)
+    if (/^\w/.test(at.text) && !at.is('extends') && !at.is('implements')) bases.push(at.text)
   }
-  const extended = extendedBy(node)
-  if (extended?.isForm) return { ...header, form: extended.element, formPart: extended.part }
-  return { ...header, extended: extended?.element ?? null }
+  return { isInterface: node.is('interface_declaration'), bases, extended: extendedBy(node) }
 }
 
 interface MethodRow {

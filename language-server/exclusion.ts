@@ -53,8 +53,7 @@ export function createExclusion(
   return {
     /** Whether the file is known to have no word that can name the member. */
     hasFile(file: string): boolean {
-      const { folder, name: element } = elementOf(file)
-      if (type.isForm && type.declares(element, folder === 'AxForm')) return false
+      if (isFormOf(type, file)) return false
       const known = excludedFiles.get(keyOf(file))
       if (!known?.types.split('\n').every((type) => type === '' || isUnrelated(type))) return false
       const version = versionOf(workspace, file)
@@ -101,8 +100,7 @@ function createWordExclusion(
   const sections = new Map<number, { code: string; variables: DeclaredVariable[] }>()
   const { folder, name: element } = elementOf(uri)
   const isForm = folder === 'AxForm'
-  /** Whether the methods of the form in which the word is can be the member. */
-  const isInOwnForm = isForm && type.declares(element, true)
+  const isInOwnForm = isFormOf(type, uri)
 
   function sectionAt(start: number) {
     let section = sections.get(start)
@@ -172,6 +170,12 @@ function createWordExclusion(
     if (/^this$/i.test(name)) return isUnrelated(element)
     return isUnrelatedVariable(name, offset)
   }
+}
+
+/** Whether the member belongs to the form in the file, where "this" and "element" can mean its owner. */
+function isFormOf({ formPart, own }: DeclaringType, path: string): boolean {
+  const { folder, name } = elementOf(path)
+  return formPart !== undefined && folder === 'AxForm' && own.has(name.toLowerCase())
 }
 
 function elementOf(path: string): { folder: string; name: string } {

@@ -2,11 +2,11 @@ import { LineStarts } from '@tarn-forge/common/line-starts'
 import { METHOD_PROPERTIES } from '@tarn-forge/metadata-index/data-bindings'
 import { type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
+import { formPartAt } from './form-part'
 import { fieldNamedInMarkup } from './markup-definition'
 import { propertyAt } from './markup-property'
 import { extendedElementIn, isSameName } from './members'
 import type { EnumValue, MethodOwner } from './name-resolution'
-import { formPartAt } from './own-type'
 import type { OpenDocument } from './parsed-documents'
 import { namedPart } from './property-references'
 import { wordAt } from './words'
@@ -79,8 +79,6 @@ export function methodInMarkup(document: OpenDocument, offset: number): MethodOw
   if (METHOD_PROPERTIES.has(/<(\w+)>[\w:.]*$/.exec(before)?.[1] ?? ''))
     return { owner: null, declaredIn: null }
   if (!/<Method>\s*<Name>\w*$/.test(before)) return null
-  const { name = null, type } = readElement(text) ?? {}
-  const isOfForm = type === 'AxForm'
-  const formPart = isOfForm ? formPartAt(text, offset) : undefined
-  return { owner: extendedElementIn(text) ?? name, declaredIn: name, isOfForm, formPart }
+  const name = readElement(text)?.name ?? null
+  return { owner: extendedElementIn(text) ?? name, declaredIn: name, formPart: formPartAt(text, offset) }
 }

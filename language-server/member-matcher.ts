@@ -1,10 +1,10 @@
 import type { XppNode } from '@tarn-forge/xpp-parser'
 import { type CodePosition, findDeclaration } from './code-position'
 import type { DeclaringType, Relation } from './declaring-type'
+import { formPartOfType, isFormText } from './form-part'
 import { isSameName } from './members'
 import { createNameResolver, type NameResolver } from './name-resolution'
 import { functionAround, isMember } from './name-syntax'
-import { OF_FORM } from './own-type'
 import { openingOf } from './type-resolver'
 import type { WordInCode } from './word-uses'
 import type { WorkspaceIndex } from './workspace'
@@ -40,8 +40,8 @@ export function createMemberMatcher(
     if (token.tree !== scope.tree) return 'possible'
     const found = resolverFor(scope).typeOf(receiver)
     if (found === null) return 'possible'
-    if (!OF_FORM.test(found)) return type.relationTo(found)
-    return (type.isForm && relationToOwner(token, scope)) || 'none'
+    if (formPartOfType(found) === undefined) return type.relationTo(found)
+    return (type.formPart !== undefined && relationToOwner(token, scope)) || 'none'
   }
 
   /** Returns the type of the expression that ends with the token, if the index and declarations nearby have it. */
@@ -64,8 +64,8 @@ export function createMemberMatcher(
   function relationToOwner(token: XppNode, scope: CodePosition): Relation | null {
     const [found] = token.tree === scope.tree ? resolverFor(scope).declarationsOf(token) : []
     if (!found?.owner) return null
-    if (type.declares(found.owner, found.isOfForm, found.formPart ?? null)) return 'certain'
-    return found.isOfForm ? 'none' : type.relationTo(found.owner)
+    if (type.declares(found.owner, found.formPart)) return 'certain'
+    return found.formPart === undefined ? type.relationTo(found.owner) : 'none'
   }
 
   /** The relation of a name without a qualifier. */
@@ -75,7 +75,7 @@ export function createMemberMatcher(
     if (around && !isCalled && /(?:str|num|pname)$/i.test(around.name)) {
       const [owner] = around.arguments
       if (owner === undefined) return 'possible'
-      if (/^formMethod/i.test(around.name)) return type.declares(owner, true, null) ? 'certain' : 'none'
+      if (/^formMethod/i.test(around.name)) return type.declares(owner, null) ? 'certain' : 'none'
       if (/^form/i.test(around.name)) return relationToOwner(token, scope) ?? 'none'
       return type.isStatic ? type.relationToStatic(owner) : type.relationTo(owner)
     }
@@ -125,8 +125,6 @@ function declaredTypeOf(receiver: XppNode | null, scope: CodePosition): string |
   const declaration = declarator?.is('init_declarator') ? declarator.parent : declarator
   return declaration?.child('type')?.child('type_identifier')?.text ?? null
 }
-
-const isFormText = (xml: string) => /<AxForm[\s>]/.test(xml.slice(0, 300))
 
 function isLocalFunction(token: XppNode): boolean {
   const method = token.closest('method_declaration')

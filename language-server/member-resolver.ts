@@ -69,7 +69,7 @@ export function createMemberResolver(
     } else if (workspace) {
       for (const element of ownersNamed(workspace, owner, [ownerType])) {
         for (const member of indexedMembers(workspace, element, name ?? null)) {
-          if (accepts(member)) yield { ...member, isOfForm: ownerType === 'AxForm' }
+          if (accepts(member)) yield { ...member, formPart: ownerType === 'AxForm' ? null : undefined }
         }
       }
     }

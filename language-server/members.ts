@@ -8,6 +8,7 @@ import { RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { declaredNames } from './code-position'
+import type { FormPart } from './form-part'
 import {
   locateName,
   locationOf,
@@ -28,10 +29,8 @@ export interface Member {
   declaration: string | null
   /** The name of the type that declares it. */
   owner: string
-  /** Whether the owner is a form, which can have the same name as a table. */
-  isOfForm?: boolean
-  /** The data source, field or control of the form whose method it is, by `partTypeName`. Absent for the form's own. */
-  formPart?: string
+  /** For a method that a form declares. */
+  formPart?: FormPart
   /** Whether it is accessed with "::". */
   isStatic: boolean
   /** Whether any code can name a field of a class. By default, only the class, its subclasses and extensions can. */

@@ -6,6 +6,7 @@ import type { XppNode } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, locationInDocument } from './code-position'
 import { attributeClass, elementDeclarations } from './element-declarations'
+import type { FormPart } from './form-part'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { findMacro } from './macros'
 import type { TableField } from './markup-names'
@@ -24,10 +25,8 @@ export interface NameDeclaration {
   declaration: string | null
   /** The type or model that declares it. Null for local variables. */
   owner: string | null
-  /** Whether the owner is a form, which can have the same name as a table. */
-  isOfForm?: boolean
-  /** The part of the form whose method it is. Absent for the form's own. */
-  formPart?: string
+  /** For a method that a form declares. */
+  formPart?: FormPart
   /** The type of the value, for the members after a dot. Null for types without members, or if not known. */
   type: string | null
   /** The type of an element, such as "AxTable". Absent for anything else. */
@@ -122,20 +121,18 @@ export interface MethodOwner {
   owner: string | null
   /** The element with the method's code. For a method of an extension class, that class. */
   declaredIn: string | null
-  /** Whether that element is a form. */
-  isOfForm?: boolean
-  /** The part of the form whose method it is. Absent for the form's own. */
-  formPart?: string
+  /** For a method that a form declares. */
+  formPart?: FormPart
 }
 
 /** Returns the type that callers of a method name, and the element with its code. Returns null for any other name. */
 export function namedMethod({ token, declaration, resolver: { ownType } }: ResolvedName): MethodOwner | null {
   const isMethod = declaration?.kind === 'method' || isMethodName(token)
   if (!isMethod || !declaration?.owner) return null
-  const { owner, isOfForm, formPart } = declaration
+  const { owner, formPart } = declaration
   // An extension class adds its methods to another type.
   const isInExtension = ownType && isSameName(ownType.name, owner) && /_Extension$/i.test(owner)
-  return { owner: isInExtension ? ownType.base : owner, declaredIn: owner, isOfForm, formPart }
+  return { owner: isInExtension ? ownType.base : owner, declaredIn: owner, formPart }
 }
 
 export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {
@@ -216,7 +213,6 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
         ? readMethodHeader(token.parent!.text).signature
         : `${token.parent!.children.find((child) => child.is('class') || child.is('interface'))?.text} ${token.text}`,
       owner: own?.owner ?? null,
-      isOfForm: own?.isOfForm,
       formPart: own?.formPart,
       type: null,
       locate: () => locationInDocument(code, code, token),

@@ -7,6 +7,7 @@ import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { extractXppRegions } from './cdata'
 import { type CodePosition, type CodeText, locationInDocument } from './code-position'
+import { type FormPart, formPartAt, formPartNamed, formPartOfType, typeOfFormPart } from './form-part'
 import {
   baseTableIn,
   declaredFields,
@@ -28,32 +29,14 @@ export interface OwnTypes {
   parts: ElementPart[]
   /** The XML that declares the parts. */
   xml: string
-  /** Returns the type with the methods that the form declares for a data source or control, by `partTypeName`. */
-  partType(name: string): OwnType | null
+  /** Returns the type with the methods that the form declares for a data source or control; null for other types. */
+  partType(type: string): OwnType | null
 }
 
-/** The name by which `membersOf` finds the form. A form can have the same name as a table. */
-const FORM = 'element'
-/** Matches the names by which `membersOf` finds a form, its parts, and the part whose method it is. */
-export const OF_FORM = /^(?:this$|element\b)/
+/** The type of `this` in the methods of a part. Fields of several data sources can have equal names. */
+const THIS_PART = typeOfFormPart('this')
 
 const NO_PARTS = { form: null, parts: [], partType: () => null }
-
-/** Returns the name by which `membersOf` finds the methods of a form's data source, field or control. */
-export function partTypeName(kind: 'DataSource' | 'Control' | 'Field', name: string): string {
-  return `${FORM}.${kind}.${name}`
-}
-
-/** Returns the part of the form to whose methods the offset belongs, by `partTypeName`; undefined for the form's own. */
-export function formPartAt(xml: string, offset: number): string | undefined {
-  const before = xml.slice(0, xml.lastIndexOf('<Methods', offset)).slice(-MAX_PART_HEADER_LENGTH)
-  const [, kind, name] = PART_HEADER.exec(before) ?? []
-  return kind && name && `${FORM}.${kind}.${name}`
-}
-
-const MAX_PART_HEADER_LENGTH = 300
-const PART_HEADER =
-  /<(DataSource|Control|Field)>\s*<(?:Name|DataField)>(\w+)<\/\w+>\s*(?:<Type>\w*<\/Type>\s*)?$/
 
 export function ownTypesAt(code: CodePosition, workspace: WorkspaceIndex | null): OwnTypes {
   const own = code.header ? typesOfElement(code) : { ...NO_PARTS, current: classAround(code), xml: '' }
@@ -77,7 +60,7 @@ function readExtendedForm(declaration: XppTree, workspace: WorkspaceIndex): OwnT
   for (const node of declaration.root.descendants('class_declaration')) {
     const extended = extendedBy(node)
     const form =
-      extended?.isForm &&
+      extended?.formPart !== undefined &&
       findElements(workspace.index, extended.element).find(({ type }) => type === 'AxForm')
     const xml = form && readIndexedFile(workspace, form.file_path)
     const region = xml && extractXppRegions(xml)[0]
@@ -154,12 +137,12 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
   const methodsAround = (offset: number) => {
     const from = text.lastIndexOf('<Methods', offset)
     const to = text.indexOf('</Methods>', offset)
+    const formPart = formPartAt(text, offset)
     return methods
       .filter(({ start }) => start > from && (to === -1 || start < to))
       .map((method) => ({
         ...methodMember(method.name, readMethodHeader(method.source).signature, name, locate(method)),
-        isOfForm: type === 'AxForm',
-        formPart: type === 'AxForm' ? formPartAt(text, offset) : undefined,
+        formPart,
       }))
   }
   const locateInHeader = (node: XppNode) => locationInDocument(code, header, node)
@@ -175,7 +158,7 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
   const base = type === 'AxTable' ? baseTableIn(text) : baseClass
   const firstMethod = text.indexOf('<Method>')
   const main: OwnType = {
-    name: type === 'AxForm' ? FORM : name,
+    name: type === 'AxForm' ? typeOfFormPart(null) : name,
     base,
     isRecord: RECORD_TYPES.includes(type),
     members: [...methodsAround(firstMethod), ...declared],
@@ -187,8 +170,8 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
   }
   const partTypes = new Map<string, OwnType | null>()
   const readPartType = (typeName: string): OwnType | null => {
-    const [prefix, kind, partName] = typeName.split('.')
-    if (prefix !== FORM || !partName) return null
+    const [kind, partName] = formPartOfType(typeName)?.split('.') ?? []
+    if (!partName) return null
     const start = `<${kind}>\\s*<Name>${partName}</Name>\\s*(?:<Type>\\w*</Type>\\s*)?<Methods>`
     const found = new RegExp(start, 'i').exec(text)
     return {
@@ -208,7 +191,7 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
   return (offset) => {
     const current =
       offset > endOfMain
-        ? { name: 'this', base: null, isRecord: false, members: methodsAround(offset) }
+        ? { name: THIS_PART, base: null, isRecord: false, members: methodsAround(offset) }
         : main
     return { current, form: main, parts, xml: text, partType }
   }
@@ -218,7 +201,7 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
 function baseOfClass(node: XppNode): string | null {
   const extended = extendedBy(node)
   if (!extended) return node.field('superclass')?.text ?? null
-  return extended.part ?? (extended.isForm ? FORM : extended.element)
+  return extended.formPart === undefined ? extended.element : typeOfFormPart(extended.formPart)
 }
 
 /** What the attribute `ExtensionOf` of a class names. */
@@ -226,10 +209,7 @@ export interface ExtendedElement {
   /** The function that names it, in lower case, such as "tablestr". */
   kind: string
   element: string
-  /** Whether that is a form. The class extends it wholly or in a part. */
-  isForm: boolean
-  /** That part of the form, by `partTypeName`. */
-  part: string | null
+  formPart: FormPart
 }
 
 const PART_KINDS: Record<string, 'DataSource' | 'Control' | 'Field'> = {
@@ -246,8 +226,8 @@ export function extendedBy(type: XppNode): ExtendedElement | null {
     if (!element) continue
     const kind = name.toLowerCase()
     const partKind = PART_KINDS[kind]
-    const part = partKind && parts.length > 0 ? partTypeName(partKind, parts.at(-1)!) : null
-    return { kind, element, isForm: kind.startsWith('form'), part }
+    const part = partKind && parts.length > 0 ? formPartNamed(partKind, parts.at(-1)!) : null
+    return { kind, element, formPart: kind.startsWith('form') ? part : undefined }
   }
   return null
 }

@@ -28,10 +28,11 @@ export function createPrescribedMethods(workspace: WorkspaceIndex | null): IsPre
   const hierarchy = workspace && createHierarchy(workspace)
   return (method, type) => {
     if (wrapsBuiltIn(type, method)) return true
-    const { bases, extended, form } = headerIn(type)
-    const direct = [extended, form, ...bases].filter((name) => name !== null)
+    const { bases, extended } = headerIn(type)
+    const direct = [extended?.element ?? [], bases].flat()
     if (!hierarchy) return direct.length > 0 ? undefined : false
-    const kind = form === null ? 'type' : extendedBy(type)?.kind === 'formstr' ? 'form' : 'part'
+    const formPart = extended?.formPart
+    const kind = formPart === undefined ? 'type' : formPart === null ? 'form' : 'part'
     return direct.some((base) =>
       [...hierarchy.withAncestors(base)].some(
         (ancestor) =>

@@ -21,10 +21,10 @@ async function search(files: Record<string, string>, method: string, declaration
   onTestFinished(workspace.close)
   await indexed
   const [, form, declaredIn, owner, name] = /^(form )?(\w+)(?: of (\w+))?\.(\w+)$/.exec(method)!
-  const isOfForm = form !== undefined
+  const formPart = form && null
   const near = pathToFileURL(join(workspace.root, 'Fleet/Fleet/New.xml')).href
   const { locations } = runSync(
-    findMethodReferences(workspace, name!, { declaredIn, owner, near, isOfForm }, declarations),
+    findMethodReferences(workspace, name!, { declaredIn, owner, near, formPart }, declarations),
   )
   return Object.fromEntries(
     Object.keys(files).map((path, at) => {

@@ -39,6 +39,7 @@ import { type CodePosition, findDeclaration } from './code-position'
 import { createDeclaringType, type DeclaringType, type Relation } from './declaring-type'
 import { attributeClass } from './element-declarations'
 import { createExclusion } from './exclusion'
+import { formPartAt, formPartNamed, formPartOfType, isFormText, isSameFormPart } from './form-part'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { createFileResults } from './kept-references'
 import type { TableField } from './markup-names'
@@ -47,7 +48,6 @@ import { createMemberMatcher } from './member-matcher'
 import { isSameName, ownersNamed, XPP_TYPES } from './members'
 import { type EnumValue, isDeclaredName, isMethodName, type MethodOwner } from './name-resolution'
 import { canName, isAttributeName, isMember, isQueriedTable } from './name-syntax'
-import { formPartAt, OF_FORM, partTypeName } from './own-type'
 import { type WordInCode, type WordUse, wordUsesIn } from './word-uses'
 import { uniqueByName, wordOffsets } from './words'
 import { locationOf, openTextOf, readIndexedFile, type WorkspaceIndex } from './workspace'
@@ -434,12 +434,11 @@ type Declarations = 'none' | 'overriding' | 'all'
 export function findMethodReferences(
   workspace: WorkspaceIndex,
   name: string,
-  { owner, declaredIn, isOfForm = false, formPart, ...options }: MethodOptions,
+  { owner, declaredIn, formPart, ...options }: MethodOptions,
   declarations: Declarations,
 ): Steps<FoundReferences> {
   const declaring = uniqueByName([declaredIn ?? [], owner ?? []].flat(), (type) => type)
-  const type =
-    declaring.length > 0 ? createDeclaringType(workspace, declaring, name, isOfForm, formPart) : null
+  const type = declaring.length > 0 ? createDeclaringType(workspace, declaring, name, formPart) : null
   if (type && isSameName(name, 'new')) return findConstructorCalls(workspace, type, options)
   // If the type isn't known, all calls are equal.
   const relationOf = type ? createMemberMatcher(workspace, type) : () => 'certain' as const
@@ -461,9 +460,7 @@ export function findMethodReferences(
   }
   /** Nearly every form has a method `init`, and so have many of its data sources. */
   const isOwnPart = ({ offset }: WordUse, { text }: Document) =>
-    !isOfForm ||
-    !/<AxForm[\s>]/.test(text.slice(0, 300)) ||
-    isSameName(formPartAt(text, offset) ?? '', formPart ?? '')
+    formPart === undefined || !isFormText(text) || isSameFormPart(formPartAt(text, offset), formPart)
   const declaredNames = new Set(type ? type.methodNames : methodNamesLike(workspace, name))
   if (declaredNames.size === 0) declaredNames.add(name)
   const relationOfUse = (use: WordUse, document: Document, file: string): Relation => {
@@ -488,12 +485,14 @@ export function findMethodReferences(
     ...declaringFiles,
     ...heirs,
   ]
-  const canBeCertain = type?.isForm ? createFormFilter(workspace, type, name, files) : () => true
+  const isOfForm = type?.formPart !== undefined
+  const canBeCertain = isOfForm ? createFormFilter(workspace, type, name, files) : () => true
   const keep = keepMethodReferences(workspace)
   /** The uncertain references are the same for all forms. */
   const searchIn = (file: string) => {
     const wanted = hasWantedDeclaration(file) ? declarations : ''
-    const owner = canBeCertain(file) ? [...declaring, isOfForm, formPart] : ['form']
+    // `join` would make undefined and null equal.
+    const owner = canBeCertain(file) ? [...declaring, `${formPart}`] : ['form']
     return [...declaredNames, [wanted, ...owner].join(' ').toLowerCase()].join(' ')
   }
   return findReferencesIndexed(workspace, name, {
@@ -503,7 +502,7 @@ export function findMethodReferences(
     types: type && !type.isStatic ? uniqueByName([...callable, ...type.bases], (name) => name) : [],
     files,
     findMore:
-      !type || type.isStatic || type.isForm || options.isCount
+      !type || type.isStatic || isOfForm || options.isCount
         ? undefined
         : (models) =>
             filesCallingOnResults(workspace.index, name, callable.slice(0, MAX_RETURNED_TYPES), models),
@@ -545,7 +544,8 @@ function createFormFilter(
   method: string,
   binding: string[],
 ): (file: string) => boolean {
-  const names = [...own].filter((name) => !OF_FORM.test(name))
+  // Code has no name for the type of a form or its parts.
+  const names = [...own].filter((name) => formPartOfType(name) === undefined)
   let naming: Set<string> | 'too many' | undefined
   return (file) => {
     if (!naming) {
@@ -583,9 +583,9 @@ function relationOfBinding(
   const element = readElement(text)
   const name = element?.name.replace(/\..*/, '') ?? ''
   const isOwnMethod = binding.dataSource === null && binding.tables.length === 0
-  const part = binding.dataSource && partTypeName('DataSource', binding.dataSource)
-  if (type.declares(name, element?.type.startsWith('AxForm'), part) && (type.isForm || isOwnMethod))
-    return 'certain'
+  const part = binding.dataSource && formPartNamed('DataSource', binding.dataSource)
+  const formPart = element?.type.startsWith('AxForm') ? part : undefined
+  if (type.declares(name, formPart) && (formPart !== undefined || isOwnMethod)) return 'certain'
   if (binding.tables.length === 0) return binding.dataSource === null ? 'none' : 'possible'
   const relations = binding.tables.map(type.relationTo)
   return relations.find((relation) => relation === 'certain') ?? relations[0]!
@@ -610,7 +610,7 @@ function findConstructorCalls(
     ...options,
     hasAllOwn: true,
     files: [...overriding],
-    keep: (file, read) => keep(['new', ...type.own].join(' '), file, read),
+    keep: (file, read) => keep(['new', `${type.formPart}`, ...type.own].join(' '), file, read),
     findCandidates: ({ models }, cap) =>
       candidateFilesForConstructor(workspace.index, classes, inAttributes, cap, models),
     *referencesIn(document, file) {

@@ -1,8 +1,9 @@
 import type { XppNode } from '@tarn-forge/xpp-parser'
 import { type CodePosition, findDeclaration, locationInDocument } from './code-position'
+import { formPartNamed, typeOfFormPart } from './form-part'
 import { isClassField, isSameName, type Member } from './members'
 import type { NameDeclaration } from './name-resolution'
-import { type OwnTypes, partTypeName, tableOfOwnDataSource } from './own-type'
+import { type OwnTypes, tableOfOwnDataSource } from './own-type'
 
 export interface VariableResolver {
   /** Returns the local variable, parameter, field of the class or of its base classes, or part of the form. */
@@ -29,7 +30,7 @@ export function createVariableResolver(
     if (local) return [localVariable(local)]
     const [field] = classFields(name)
     if (field) return [field]
-    return form ? formPart(name) : []
+    return form ? partNamed(name) : []
   }
 
   function localVariable(name: XppNode): NameDeclaration {
@@ -55,7 +56,7 @@ export function createVariableResolver(
   }
 
   /** A form declares a variable for each data source, its table and each control. */
-  function formPart(name: string): NameDeclaration[] {
+  function partNamed(name: string): NameDeclaration[] {
     const part =
       parts.find((other) => isSameName(other.name, name)) ??
       parts.find((other) => isDataSource(other) && isSameName(`${other.name}_ds`, name))
@@ -70,7 +71,9 @@ export function createVariableResolver(
         owner: found?.owner ?? null,
         kind: 'part',
         partType: part.type,
-        type: isRecord ? table : partTypeName(isDataSource(part) ? 'DataSource' : 'Control', part.name),
+        type: isRecord
+          ? table
+          : typeOfFormPart(formPartNamed(isDataSource(part) ? 'DataSource' : 'Control', part.name)),
         locate: () => found?.locate() ?? null,
       },
     ]
