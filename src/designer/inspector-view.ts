@@ -133,8 +133,9 @@ export function createInspectorView(session: DesignerPanelSession) {
       .refusedValues()
       .find((other) => other.nodeId === nodeId && other.propertyKey === row.key)
     if (!refused || row.kind !== 'text') return row
-    const reset = { tooltip: 'Discard the refused text', run: () => session.discardRefused(refused) }
-    return { ...row, value: `${refused.value ?? ''}`, problem: refused.message, reset }
+    const discard = () => session.discardRefused(refused)
+    const reset = { tooltip: 'Discard the refused text', run: discard }
+    return { ...row, value: `${refused.value ?? ''}`, problem: refused.message, discard, reset }
   }
 
   async function loadRaw(node: CanvasNode): Promise<Content> {

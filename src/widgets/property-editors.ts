@@ -5,7 +5,7 @@ import { type SelectOption, selectInput, setInvalid, setOptions, textInput } fro
 
 /**
  * The value of a property and how it is edited. Typed text is committed by Enter or by leaving the field, and reported to
- * the `onChange` that belongs to the value that the user has replaced.
+ * the `onChange` that belongs to the value that the user has replaced. Escape discards it.
  */
 export type EditorValue =
   | { kind: 'readonly'; value: string }
@@ -15,6 +15,8 @@ export type EditorValue =
       placeholder?: string
       /** Why the value was refused. Enter reports it again. */
       problem?: string
+      /** Called by Escape, to show the property's actual value again in place of a refused one. */
+      discard?(): void
       onChange(value: string): void
     }
   /** An empty field is `undefined`; text that is not a number is not reported. */
@@ -117,6 +119,18 @@ function inputEditor(current: () => EditorValue): PropertyEditor {
       property.onChange(control.value ? Number(control.value) : undefined)
   }
 
+  /** Returns false if there is nothing to discard. */
+  function discard() {
+    const property = current()
+    const discardRefused = property.kind === 'text' ? property.discard : undefined
+    const isTyped = control.value !== control.defaultValue || control.validity.badInput
+    if (!isTyped && !discardRefused) return false
+    control.value = control.defaultValue
+    refresh()
+    discardRefused?.()
+    return true
+  }
+
   function refresh() {
     const property = current()
     const problem = property.kind === 'text' ? property.problem : undefined
@@ -138,9 +152,11 @@ function inputEditor(current: () => EditorValue): PropertyEditor {
 
   // "change" alone misses an edit that restores the text the field had when it was focused.
   onEditEnd(control, commit)
-  control.onkeydown = ({ key, isComposing, defaultPrevented }) => {
-    const isLineBreak = control instanceof HTMLTextAreaElement
-    if (key !== 'Enter' || isLineBreak || isComposing || defaultPrevented) return
+  control.onkeydown = (event) => {
+    const { key, isComposing, defaultPrevented } = event
+    if (isComposing || defaultPrevented) return
+    if (key === 'Escape' && discard()) event.preventDefault()
+    if (key !== 'Enter' || control instanceof HTMLTextAreaElement) return
     if (control.ariaInvalid === 'true') report()
     else commit()
   }

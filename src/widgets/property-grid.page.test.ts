@@ -11,7 +11,7 @@ declare global {
 
 const page = await openPageWith('widgets/property-grid')
 const values = () =>
-  page.$$eval('.property-row > :is(input, select)', (all) =>
+  page.$$eval('.property-row > :is(input, select, textarea)', (all) =>
     all.map((input) => (input as HTMLInputElement).value),
   )
 
@@ -78,6 +78,31 @@ test('text that is not a number is discarded, and an empty number is reported as
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Enter')
   expect(await page.evaluate(() => edits)).toEqual([['first', 'unset']])
+})
+
+test.for([
+  ['typed text', 'Id', 'input', 'x'],
+  ['a typed number', 'Id', 'input[type=number]', '7'],
+  ['text that is not a number', 'Id', 'input[type=number]', 'e'],
+  ['text of several lines', 'one\ntwo', 'textarea', '!'],
+] as const)('Escape discards %s, and is then left to others', async ([, name, selector, typed]) => {
+  await page.evaluate((name) => {
+    showProperties('first', name)
+    grid.element.onkeydown = ({ key, defaultPrevented }) => edits.push([key, defaultPrevented])
+  }, name)
+  const before = await values()
+  await page.type(selector, typed)
+  await page.evaluate(() => (window.edits = []))
+  for (const key of ['Escape', 'Escape', 'Tab'] as const) await page.keyboard.press(key)
+  expect(await page.$eval(selector, ({ validity }) => validity.badInput)).toBe(false)
+  expect([await values(), await page.evaluate(() => edits)]).toEqual([
+    before,
+    [
+      ['Escape', true],
+      ['Escape', false],
+      ['Tab', false],
+    ],
+  ])
 })
 
 test('a text of several lines keeps them when it is edited', async () => {

@@ -110,6 +110,8 @@ export function addSuggestions(
       if (list.acceptActive()) event.preventDefault()
       close()
     } else if (event.key === 'Tab') list.acceptActive()
+    // Only while the list is hidden. Late suggestions must not open it after this.
+    else if (event.key === 'Escape') close()
   }
 
   function open() {
