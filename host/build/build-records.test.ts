@@ -358,6 +358,16 @@ describe("with two customers' packages of the same name", () => {
       },
     ],
     [
+      'compiled by another program from the store, after a compile here from another folder',
+      null,
+      async ({ open, link, compile, compileElsewhere }) => {
+        link('A')
+        await compile(2000, open('B'))
+        compileElsewhere(3000)
+        return open('A')
+      },
+    ],
+    [
       'compiled by another program after a failed compile here, with another folder open since',
       /compiled from \S*\WA\WFleet, not from/,
       async ({ open, store, compile, compileElsewhere }) => {

@@ -12,7 +12,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
-import { resolveLinks } from '../disk/inside'
+import { isSamePath, resolveLinks } from '../disk/inside'
 import { replaceFile } from '../disk/replace-file'
 import { createDeletedSources, type DeletedSources } from './deleted-sources'
 import {
@@ -437,7 +437,7 @@ async function findOtherOrigin(
   const other = otherModels.size > 0 ? { models: otherModels, reason: compiledFrom(compiledFolder) } : null
   if (record) return other
 
-  // Only the links show which folders the other program has compiled.
+  // Another program has built the package. It has compiled what the store's links led to at that time.
   const linkTimes = await readLinkTimes(compiledFolder)
   const isLinkedSince = (time: number) => (model: string) => (linkTimes.get(model) ?? 0) > time
   const linked = [...linkTimes.keys()].filter(isLinkedSince(outputTime))
@@ -445,15 +445,17 @@ async function findOtherOrigin(
     const reason = `compiled before its model ${linked[0]} was linked to the present folder`
     return { models: new Set(linked), reason }
   }
-  // A model can have moved without a new link. An unneeded build is then better than the code of another customer.
+  // A model can be in another place than at the last build here although no link is new. Nobody knows then which one was
+  // compiled, and an unneeded build is better than the code of another customer.
+  const isStored = await hasSources(compiledFolder)
   const [formerFolder] = former?.models.values() ?? []
-  if (former && formerFolder) {
+  if (former && formerFolder && (!isStored || isSamePath(former.root, folders.compiled))) {
     const isLinkedBetween = isLinkedSince(former.outputTime)
     const moved = findMovedModels(models, former.models).filter((model) => !isLinkedBetween(model))
     if (moved.length > 0) return { models: new Set(moved), reason: compiledFrom(dirname(formerFolder)) }
   }
   // The store can hold just the output, and the metadata root a package that came compiled.
-  return other && (await hasSources(compiledFolder)) && (await hasSources(packageFolder)) ? other : null
+  return other && isStored && (await hasSources(packageFolder)) ? other : null
 }
 
 /** Returns 0 if there is no output. */
