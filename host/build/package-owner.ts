@@ -56,12 +56,8 @@ async function readIndex(repository: string): Promise<Buffer | null> {
 }
 
 function hasFiles(index: Buffer, folder: string): boolean {
-  // On Windows, the index can have another letter case than the disk. In latin1, each byte is one character.
-  const paths = index.toString('latin1').toLowerCase()
-  const start = Buffer.from(`${folder.replaceAll(sep, '/')}/`)
-    .toString('latin1')
-    .toLowerCase()
-  for (let at = paths.indexOf(start); at >= 0; at = paths.indexOf(start, at + 1)) {
+  const start = `${folder.replaceAll(sep, '/')}/`
+  for (let at = index.indexOf(start); at >= 0; at = index.indexOf(start, at + 1)) {
     // Each path follows its length. Another folder's path can end with this one.
     const length = index.readUInt16BE(at - 2) & MAX_LENGTH
     if (length === Math.min(index.indexOf(0, at) - at, MAX_LENGTH)) return true
