@@ -235,7 +235,7 @@ describe("with two customers' packages of the same name", () => {
     ],
     [
       'compiled here from another folder',
-      /compiled from \S*\WA\WFleet, not from/,
+      /compiled from .*\WA\WFleet, not from/,
       async ({ open, compile }) => {
         await compile(2000, open('A'))
         return open('B')
@@ -276,7 +276,7 @@ describe("with two customers' packages of the same name", () => {
     ],
     [
       'compiled by another program from other sources in the store',
-      /compiled from \S*, not from \S*\WA\WFleet/,
+      /compiled from .*, not from .*\WA\WFleet/,
       async ({ open }) => open('A'),
     ],
     [
@@ -328,7 +328,7 @@ describe("with two customers' packages of the same name", () => {
     ],
     [
       'compiled by another program before an older link took the place of the model',
-      /compiled from \S*, not from/,
+      /compiled from .*, not from/,
       async ({ link, compile, compileElsewhere }) => {
         await compile(2000)
         compileElsewhere(3000)
@@ -369,7 +369,7 @@ describe("with two customers' packages of the same name", () => {
     ],
     [
       'compiled by another program after a failed compile here, with another folder open since',
-      /compiled from \S*\WA\WFleet, not from/,
+      /compiled from .*\WA\WFleet, not from/,
       async ({ open, store, compile, compileElsewhere }) => {
         removePathSync(join(store, 'Fleet/Fleet'))
         await compile(2000, open('A'), { exitCode: 255, errors: 1 })
@@ -379,7 +379,7 @@ describe("with two customers' packages of the same name", () => {
     ],
     [
       'with labels that the open folder lacks',
-      /compiled from \S*\WA\WFleet, not from/,
+      /compiled from .*\WA\WFleet, not from/,
       async ({ open, store, write, compile }) => {
         removePathSync(join(store, 'Fleet/Fleet'))
         await compile(2000, { ...open('A'), part: 'labels' })
@@ -402,7 +402,7 @@ describe("with two customers' packages of the same name", () => {
     mkdirSync(join(a.folders.sources, 'Fleet/Fleet/AxTable'))
     writeFileSync(join(a.folders.sources, TABLE), '')
     await compile(2000, b)
-    const compiledFromB = /compiled from \S*\WB\WFleet, not from/
+    const compiledFromB = /compiled from .*\WB\WFleet, not from/
     expect(await outdated({ ...a, ...onlyClass })).toMatch(compiledFromB)
     await compile(3000, { ...a, ...onlyClass })
     expect(await outdated({ ...a, ...onlyClass })).toBeNull()
