@@ -1,7 +1,19 @@
 import { send } from './shell-connection'
 
-/** Stops the browser from navigating to links or dropped files, and from showing its own context menu. */
+/** The mouse buttons Back and Forward have this number and the next one. */
+const BACK_BUTTON = 3
+
+/** Stops the browser from navigating to links, dropped files or in its history, and from showing its own context menu. */
 export function overrideBrowserDefaults(): void {
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'auxclick'] as const) {
+    const ignoreNavigation = (event: MouseEvent) => {
+      if (event.button < BACK_BUTTON) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+    window.addEventListener(type, ignoreNavigation, true)
+  }
+
   window.addEventListener('click', (event) => {
     const [target] = event.composedPath()
     const link = target instanceof Element ? target.closest('a') : null
