@@ -92,7 +92,8 @@ export function guardPresses(closedRoot?: ShadowRoot): void {
       return
     }
     let counts = !repeat
-    if (series?.pressed) counts = isSame(series.first, hit) || (!repeat && takesQuickPress(hit))
+    if (series?.pressed)
+      counts = isSame(series.first, hit) || (!repeat && (takesQuickPress(hit) || isGoToLine(series.first)))
     else if (series) counts = isText && goesOn(series.first, hit)
     if (counts) keys = { first: hit, pressed: key, at }
     else {
@@ -127,6 +128,10 @@ const isControl = ({ element }: Hit) => element.matches(CONTROL)
 
 /** For an element that the first press has brought to where the second one is meant for it. */
 const takesQuickPress = ({ element }: Hit) => element.closest('[data-quick-press]') !== null
+
+/** Whether Enter has put the cursor into the line that the user has typed, where the next Enter is meant for the text. */
+const isGoToLine = ({ element, label }: Hit) =>
+  element.matches('.quick-input-widget input') && label.startsWith(':')
 
 /** Whether a text is typed on in the same field. What is typed while a document loads goes on in the document. */
 const goesOn = (first: Hit, { element }: Hit) => first.element === element || isFocusClaim(first.element)
