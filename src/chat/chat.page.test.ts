@@ -353,14 +353,17 @@ test('an attachment follows the open metadata folder, and is sent as text outsid
   await done()
 })
 
-test('the text of an untitled document is sent', async () => {
-  await page.evaluate(() =>
-    workbench.editorGroups.openInActiveGroup('untitled:Untitled-1', 'Untitled-1', 'int i;\nint j;', 'xpp'),
+test.each(['untitled:Untitled-1', 'file:///a/Fleet/draft.xpp'])('the text of %s is sent', async (uri) => {
+  const name = uri.replace(/.*[:/]/, '')
+  await page.evaluate(
+    (uri, name) => workbench.editorGroups.openInActiveGroup(uri, name, 'int i;\nint j;', 'xpp'),
+    uri,
+    name,
   )
   await page.$eval('.chat-attach-btn', (button) => (button as HTMLElement).click())
   await expect
     .poll(() => texts('.chat-attach-chip-label'))
-    .toEqual(['Untitled-1, text only · lines 1–2 (snapshot)'])
+    .toEqual([`${name}, text only · lines 1–2 (snapshot)`])
   await send('go')
   await expect
     .poll(async () => (await host.called('chat.send')).flat(2).at(-1))

@@ -31,8 +31,8 @@ export function startChat({ layout, sideBar, editorGroups, settings }: Workbench
     (await import('./chat-view')).createChatView({
       getEditorContext: () => editorContextOf(editorGroups.activeEditor()),
       async describeFile(uri) {
-        // The tools can read only the files of the open metadata folder.
-        const isTextOnly = !hasFile({ uri }) || (await isOutsideMetadata(uri))
+        // The tools can read only the XML files of the open metadata folder.
+        const isTextOnly = !hasFile({ uri }) || !/\.xml$/i.test(uri) || (await isOutsideMetadata(uri))
         const name = editorGroups.labelOf(uri)
         return { name: isTextOnly ? `${name}, text only` : name, isTextOnly }
       },
