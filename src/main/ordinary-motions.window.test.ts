@@ -83,3 +83,11 @@ test('quick clicks close one tab after the other', async () => {
   await page.mouse.click(x + 9, y + 9, { count: 2, delay: QUICK_MS })
   await expect.poll(tabs).toEqual(['Fleet.xml', 'b.xpp'])
 })
+
+test('Escape closes a drop-down list', async () => {
+  await page.click('[data-activity="projects"]')
+  await page.click('.projects-picker')
+  await page.waitForSelector('.projects-picker:open')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.projects-picker:not(:open)')
+})

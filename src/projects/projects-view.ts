@@ -12,7 +12,7 @@ import { pathToFileUri } from '../editor/file-uri'
 import { distinguishingFolder } from '../editor/uri-label'
 import type { UnsavedWork } from '../files/saving'
 import type { View } from '../layout/view'
-import { openOnChoosingKey, selectInput, setOptions } from '../widgets/fields'
+import { actionSelect, setOptions } from '../widgets/fields'
 import { refreshIcon } from '../widgets/icon'
 import { createArtifactsNode } from './artifacts-node'
 import { createGitStrip } from './git-strip'
@@ -44,12 +44,11 @@ export function createProjectsView(host: ProjectsViewHost): ProjectsView {
   let isOutdated = true
   let shownId = ''
 
-  const picker = selectInput(pickerOptions([]), {
+  const picker = actionSelect(pickerOptions([]), {
     className: 'projects-picker',
     title: 'Active project',
     ariaLabel: 'Active project',
     onchange: () => activate(picker.value || null),
-    onkeydown: openOnChoosingKey,
   })
   const buildButton = projectButton('Build', {
     title: 'Build the active project (element-scoped compile; honors Synchronize database on build)',

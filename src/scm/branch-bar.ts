@@ -5,7 +5,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
-import { openOnChoosingKey, selectInput, setOptions, textInput } from '../widgets/fields'
+import { actionSelect, setOptions, textInput } from '../widgets/fields'
 import { refreshIcon } from '../widgets/icon'
 import { rowLabel } from '../widgets/row-label'
 import { askBranchToDelete, commitList } from './delete-branch-dialog'
@@ -31,12 +31,11 @@ export function createBranchBar({ shown, report, showError, onSwitched, refresh 
   let leavesCommits = false
   /** Drawn in place of the list's own text, which could only be cut at its end. */
   const label = h('span', { id: 'git-branch-label' })
-  const select = selectInput([], {
+  const select = actionSelect([], {
     id: 'git-branch-select',
     ariaLabel: 'Branch',
     disabled: true,
     onchange: () => choose().catch(reportUnexpected),
-    onkeydown: openOnChoosingKey,
   })
   const deleteButton = iconButton({ svg: trashIcon }, 'Delete a branch…', {
     id: 'git-branch-delete',

@@ -173,11 +173,13 @@ test('a commit right after a switch is made on the new branch, also before the p
   })
 })
 
-test('an arrow key in the branch list opens it instead of choosing the next branch', async () => {
+test('an arrow key opens the branch list, and only Enter chooses in it', async () => {
+  const isNaming = () => page.$eval('#git-create-row', (row) => row.checkVisibility())
   await page.focus('#git-branch-select')
-  await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('Escape')
-  expect(await page.$eval('#git-create-row', (row) => (row as HTMLElement).hidden)).toBe(true)
+  for (const key of ['ArrowDown', 'End', 'Escape'] as const) await page.keyboard.press(key)
+  expect(await isNaming()).toBe(false)
+  for (const key of ['ArrowDown', 'End', 'Enter'] as const) await page.keyboard.press(key)
+  expect(await isNaming()).toBe(true)
 })
 
 test('a second Enter, after the first has created the branch, only closes the name field', async () => {

@@ -9,7 +9,7 @@ import { addLostByReload } from '../commands/lost-by-reload'
 import { h } from '../dom/h'
 import type { View } from '../layout/view'
 import { iconButton, toolButton } from '../widgets/buttons'
-import { selectInput } from '../widgets/fields'
+import { actionSelect } from '../widgets/fields'
 import { createToolbar } from '../widgets/toolbar'
 import { createEmulator, type Emulator } from './emulator'
 
@@ -37,7 +37,7 @@ export async function createTerminalView(): Promise<View> {
   /** Pushes that arrive while a session is starting, possibly before its id is known. */
   const deferredPushes: (() => void)[] = []
 
-  const profileSelect = selectInput(
+  const profileSelect = actionSelect(
     profiles.map(({ id, label }) => ({ value: id, label })),
     {
       title: 'Terminal profile',

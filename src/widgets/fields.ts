@@ -82,14 +82,24 @@ export function selectInput(options: readonly SelectOption[], { value, ...props 
 }
 
 /**
- * The `onkeydown` of a drop-down whose change has an effect at once, such as a checkout. While it is closed, arrow keys
- * and letters would change it with every press; this opens it instead.
+ * A drop-down whose change has an effect at once, such as a checkout. Only Enter or a click in the open list chooses an
+ * option. Escape or a click elsewhere leaves the value as it is, if the browser supports it (see fields.css).
  */
-export function openOnChoosingKey(event: KeyboardEvent): void {
-  const changesValue = /^(Arrow.*|Page.*|Home|End|[^ ])$/.test(event.key)
-  if (!changesValue || event.ctrlKey || event.altKey || event.metaKey) return
-  event.preventDefault()
-  ;(event.currentTarget as HTMLSelectElement).showPicker()
+export function actionSelect(options: readonly SelectOption[], props: SelectProps) {
+  const select = selectInput(options, { ...props, onkeydown: openOnChoosingKey })
+  select.classList.add('action-select')
+  return select
+}
+
+/** While the list is closed, arrow keys and letters would change the value with every press; this opens it instead. */
+function openOnChoosingKey(event: KeyboardEvent) {
+  const { key, target, currentTarget: select } = event
+  // In the open list, an option has the focus.
+  if (target !== select || !/^(Arrow.*|Page.*|Home|End|[^ ])$/.test(key)) return
+  if (event.ctrlKey || event.altKey || event.metaKey) return
+  // A letter goes on to the open list, but the browser's own one would choose with it.
+  if (key.length > 1 || !CSS.supports('appearance', 'base-select')) event.preventDefault()
+  ;(select as HTMLSelectElement).showPicker()
 }
 
 /**

@@ -1,7 +1,7 @@
 import { type KeyPress, runsOnMac } from '@tarn-forge/common/chord'
 
-/** The elements that need Escape's default action, which closes or clears them. */
-const USES_ESCAPE = 'dialog[open], :popover-open, input[type="search"]:focus'
+/** The elements that need Escape's default action, which closes or clears them. `:is` allows for older browsers. */
+const USES_ESCAPE = ':is(dialog[open], :popover-open, select:open, input[type="search"]:focus)'
 
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'AltGraph', 'Meta']
 /** With these keys, Ctrl moves, selects or deletes by words, or copies and pastes. */
