@@ -33,7 +33,10 @@ export interface OwnTypes {
   partType(type: string): OwnType | null
 }
 
-/** The type of `this` in the methods of a part. Fields of several data sources can have equal names. */
+/**
+ * The type of `this` in the methods of a part. It isn't named after the part, since the fields of several data sources
+ * can have equal names.
+ */
 const THIS_PART = typeOfFormPart('this')
 
 const NO_PARTS = { form: null, parts: [], partType: () => null }
