@@ -652,7 +652,7 @@ test('neither a commit nor a switch writes through a link in the place of a log'
   repo.write({ a: 'b' })
   await git.gitStage(['a'], repo.root)
   expect(await git.gitCommitStaged('x', repo.root)).toMatchObject(OK)
-  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('logs/HEAD leads to'))
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('logs/HEAD is a link'))
   expect(readFileSync(join(outside, 'profile'), 'utf8')).toBe('')
   expect(repo.git('log', '-g', '--format=%s', 'main')).toMatch(/^x\n/)
 })
@@ -665,7 +665,7 @@ test.each([
   'refs/heads/fix',
   'logs',
   'logs/refs/heads/fix',
-  'logs/refs/stash',
+  'logs/refs/other',
 ])('nothing is changed in another repository to which .git/%s is a link', async (linked) => {
   const [repo, other] = [tempRepo({ a: 'a' }), tempRepo({ a: 'a' })]
   for (const { git } of [repo, other]) {
@@ -682,10 +682,10 @@ test.each([
       .map(({ parentPath, name }) => [parentPath, name, readFileSync(join(parentPath, name), 'latin1')])
   const before = contents()
   repo.write({ a: 'b' })
-  if (linked === 'index') expect(await git.gitStage(['a'], repo.root)).toEqual(refused('through a link'))
-  expect(await git.gitCheckout('fix/id', false, repo.root)).toEqual(refused('through a link'))
-  expect(await git.gitCheckout('fix/new', true, repo.root)).toEqual(refused('through a link'))
-  expect(await git.gitDeleteBranch('fix/id', repo.root)).toEqual(refused('through a link'))
+  if (linked === 'index') expect(await git.gitStage(['a'], repo.root)).toEqual(refused('is a link'))
+  expect(await git.gitCheckout('fix/id', false, repo.root)).toEqual(refused('is a link'))
+  expect(await git.gitCheckout('fix/new', true, repo.root)).toEqual(refused('is a link'))
+  expect(await git.gitDeleteBranch('fix/id', repo.root)).toEqual(refused('is a link'))
   expect(contents()).toEqual(before)
 })
 

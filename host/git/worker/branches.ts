@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { join, posix } from 'node:path'
+import { join, posix, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isValidBranchName, type Repository, type Tree } from 'es-git'
 import { resolveGitExe } from '../../git-remote/git-process'
@@ -14,8 +14,8 @@ import {
   filterRefusal,
   headCommit,
   requireNoConflicts,
+  requireNoLink,
   requireNoOperation,
-  requireOwnFile,
   requireUnlocked,
   statInWorkTree,
   useTerminal,
@@ -46,7 +46,7 @@ export async function checkout(repo: Repository, name: string, create: boolean):
   requireNoConflicts(repo.index())
   requireUnlocked(repo)
   if (!exists && !isValidBranchName(name)) throw new Error(`'${name}' is not a valid branch name`)
-  requireOwnFiles(repo, name)
+  requireNoLinks(repo)
   if (exists) return switchFiles(repo, name)
   requireNoRemoteBranch(repo, name)
   const head = headCommit(repo)
@@ -55,13 +55,14 @@ export async function checkout(repo: Repository, name: string, create: boolean):
   return []
 }
 
-/** Checks the files that git changes when a branch is created, chosen or deleted. */
-function requireOwnFiles(repo: Repository, name: string) {
-  const ref = BRANCH_PREFIX + name
-  for (const file of ['HEAD', 'logs/HEAD']) requireOwnFile(repo, repo.path(), file)
-  // Git moves what a merge has left into the stash.
-  for (const file of ['config', 'packed-refs', ref, `logs/${ref}`, 'logs/refs/stash'])
-    requireOwnFile(repo, commonDir(repo), file)
+/**
+ * Checks what git may change when a branch is created, chosen or deleted. In a partial clone, the download for a switch
+ * can change any reference that the repository's settings name, with its log.
+ */
+function requireNoLinks(repo: Repository) {
+  for (const gitDir of new Set([resolve(repo.path()), commonDir(repo)]))
+    for (const name of ['HEAD', 'config', 'packed-refs', 'refs', 'logs'])
+      requireNoLink(repo, join(gitDir, name))
 }
 
 /** A new branch would begin at the current commit, and its user would take it for the one of the remote. */
@@ -85,7 +86,7 @@ export function deleteBranch(repo: Repository, name: string, tip?: string): void
     throw new Error(`cannot delete '${name}': another work tree, a rebase or a bisect uses it`)
   if (tip && repo.getReference(BRANCH_PREFIX + name).target() !== tip)
     throw new Error(`branch '${name}' has changed meanwhile — try again`)
-  requireOwnFiles(repo, name)
+  requireNoLinks(repo)
   repo.getBranch(name, 'Local').delete()
 }
 

@@ -24,7 +24,7 @@ import {
 import { followLineEnds, noteChanges } from './line-ends'
 import { mergeState } from './merge-state'
 import { operationResults } from './operation-results'
-import { currentBranch, currentOperation, hasOwnFiles, requireOwnFile } from './repository'
+import { currentBranch, currentOperation, hasOwnFiles, requireNoLink } from './repository'
 import { commitStaged, stage, stageAll, unstage, unstageAll } from './staging'
 import { readRowsAndRefreshIndex } from './status'
 import { statusLists } from './status-lists'
@@ -59,7 +59,7 @@ async function change<T>(top: string, work: (repo: Repository) => T | Promise<T>
   for (;;) {
     const repo = await open(top)
     if (!hasOwnFiles(repo, top)) throw new Error(FOREIGN_FILES_TEXT)
-    requireOwnFile(repo, repo.path(), 'index')
+    requireNoLink(repo, join(repo.path(), 'index'))
     try {
       return await ownRepository(repo, () => work(repo))
     } catch (error) {

@@ -2,8 +2,8 @@ import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs'
 import { join, posix, relative, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { listFolderSync } from '@tarn-forge/metadata-index/list-folder'
 import type { Commit, Index, Repository, Tree, TreeEntry } from 'es-git'
-import { leadsOutside } from '../../disk/inside'
 import type { GitOperation } from '../channels'
 import { terminalAdvice } from '../error-text'
 import { readGitFile } from './merge-state'
@@ -79,16 +79,27 @@ export function withoutReturns(content: Uint8Array): Buffer {
 }
 
 /**
- * Throws if a file of the git directory is elsewhere, because it or a folder above it is a link. The links of a received
- * repository can lead to any file of the user, which git would change.
+ * Throws if something at this path of the git directory is a link. The links of a received repository can lead to any
+ * file of the user, which git would change.
  */
-export function requireOwnFile(repo: Repository, gitDir: string, file: string): void {
-  const path = join(gitDir, file)
-  // The git directory itself may be a link.
-  if (leadsOutside(join(gitDir, file.split('/')[0]!), path))
+export function requireNoLink(repo: Repository, path: string): void {
+  const link = findLink(path, lstatSync(path, { throwIfNoEntry: false }))
+  if (link)
     throw new Error(
-      `${path} leads to another folder through a link, so git would change a file there — if you want that, ${useTerminal(repo)}`,
+      `${link} is a link, through which git would change another file — if you want that, ${useTerminal(repo)}`,
     )
+}
+
+function findLink(
+  path: string,
+  entry: Pick<Stats, 'isSymbolicLink' | 'isDirectory'> | undefined,
+): string | undefined {
+  if (entry?.isSymbolicLink()) return path
+  for (const child of entry?.isDirectory() ? listFolderSync(path) : []) {
+    const link = findLink(join(path, child.name), child)
+    if (link) return link
+  }
+  return undefined
 }
 
 /** Returns undefined if nothing is at the path. Links are not followed. */
