@@ -16,8 +16,8 @@ const BUTTON = 'button, a, summary, [role="button"]'
 const SINGLE_PRESS = '[data-single-press], .codelens-decoration *'
 /** Where letters select a row. */
 const LIST = `${ROW}, select, [role="menu"], [role="tree"], [role="listbox"]`
-/** Where a click does something else than in a text. A click beside a dialog closes it. */
-const CONTROL = `${LIST}, ${BUTTON}, input:not(${TEXT}), [role="checkbox"], .dialog-backdrop`
+/** Where a click does something else than in a text. One on a toast or beside a dialog closes it. */
+const CONTROL = `${LIST}, ${BUTTON}, input:not(${TEXT}), [role="checkbox"], .xpp-toast, .dialog-backdrop`
 /** A press hits the nearest of these. Text between controls is one target with the part of the page around it. */
 const TARGET = `${TEXT}, ${ROW}, ${BUTTON}, select, input, dialog, [role], [tabindex], body > *`
 
