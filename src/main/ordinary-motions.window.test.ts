@@ -5,17 +5,24 @@ import { startApplication } from '../../host/testing/application'
 import { pause } from '../testing/pause'
 import { pressWithControl } from '../testing/press-with-control'
 
-const CLASS = `<AxClass>
+const element = (type: string) => `<${type}>
 <Name>Fleet</Name><SourceCode><Declaration><![CDATA[
 class Fleet
 {
     int counted;
 }
-]]></Declaration></SourceCode></AxClass>`
+]]></Declaration></SourceCode></${type}>`
 /** Time for the browser to draw what a click has changed, before the next one. */
 const QUICK_MS = 80
 
-const aotRoot = tempFolder({ 'Fleet.xml': CLASS, 'a.xpp': '', 'longer.xpp': '', 'b.xpp': '' })
+const aotRoot = tempFolder({
+  'Fleet.xml': element('AxClass'),
+  'Cars.xml': element('AxForm'),
+  'Fleet.de.label.txt': 'Fleet=Flotte\n ;counted',
+  'a.xpp': '',
+  'longer.xpp': '',
+  'b.xpp': '    int counted;',
+})
 const { page } = await startApplication({ aotRoot })
 const open = async (file: string) => {
   await page.evaluate(
@@ -82,6 +89,19 @@ test('quick clicks close one tab after the other', async () => {
   const { x, y } = (await close!.boundingBox())!
   await page.mouse.click(x + 9, y + 9, { count: 2, delay: QUICK_MS })
   await expect.poll(tabs).toEqual(['Fleet.xml', 'b.xpp'])
+})
+
+test.each([
+  ['Fleet.de.label.txt', 'Col 1'],
+  ['Fleet.xml', 'Col 5'],
+  ['Cars.xml', 'Col 5'],
+  ['b.xpp', 'Col 5'],
+])('Enter in %s moves the cursor to %s', async (file, column) => {
+  await open(file)
+  await page.mouse.click(...(await findPoint('counted', 4)))
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await position())?.split(', ')[1]).toBe(column)
 })
 
 test('Escape closes a drop-down list', async () => {
