@@ -235,7 +235,7 @@ describe("with two customers' packages of the same name", () => {
     ],
     [
       'compiled here from another folder',
-      /compiled from .*\WA\WFleet, not from/,
+      /compiled from .*\WA\W.*, not from .*\WB\W/,
       async ({ open, compile }) => {
         await compile(2000, open('A'))
         return open('B')
@@ -270,6 +270,16 @@ describe("with two customers' packages of the same name", () => {
       },
     ],
     [
+      'compiled here before the model was linked to another place',
+      /compiled from .*\WA\W.*, not from .*\WB\W/,
+      async ({ link, compile }) => {
+        link('A')
+        await compile(2000)
+        link('B', 2500)
+        return {}
+      },
+    ],
+    [
       'that does not exist yet',
       /its labels have never been compiled/,
       async ({ open }) => ({ ...open('A'), part: 'labels' }),
@@ -278,6 +288,19 @@ describe("with two customers' packages of the same name", () => {
       'compiled by another program from other sources in the store',
       /compiled from .*, not from .*\WA\WFleet/,
       async ({ open }) => open('A'),
+    ],
+    [
+      'compiled by another program without a model that the open folder has',
+      /compiled from .*, not from .*\WAdded/,
+      async ({ open, link }) => {
+        link('A')
+        const { folders } = open('A')
+        const added = join(folders.sources, 'Fleet/Added/AxClass/New.xml')
+        mkdirSync(dirname(added), { recursive: true })
+        writeFileSync(added, '')
+        utimesSync(added, 500, 500)
+        return { folders }
+      },
     ],
     [
       'compiled by another program from the same linked model in the store',
@@ -327,6 +350,17 @@ describe("with two customers' packages of the same name", () => {
       },
     ],
     [
+      'compiled by another program after the store was linked to another place than the open folder',
+      /compiled from .*\WB\W.*, not from .*\WA\W/,
+      async ({ open, link, compile, compileElsewhere }) => {
+        link('A')
+        await compile(2000)
+        link('B', 2500)
+        compileElsewhere(3000)
+        return open('A')
+      },
+    ],
+    [
       'compiled by another program before an older link took the place of the model',
       /compiled from .*, not from/,
       async ({ link, compile, compileElsewhere }) => {
@@ -369,7 +403,7 @@ describe("with two customers' packages of the same name", () => {
     ],
     [
       'compiled by another program after a failed compile here, with another folder open since',
-      /compiled from .*\WA\WFleet, not from/,
+      /compiled from .*\WA\W.*, not from .*\WB\W/,
       async ({ open, store, compile, compileElsewhere }) => {
         removePathSync(join(store, 'Fleet/Fleet'))
         await compile(2000, open('A'), { exitCode: 255, errors: 1 })
@@ -378,8 +412,20 @@ describe("with two customers' packages of the same name", () => {
       },
     ],
     [
+      'compiled by another program after a compile here of a package with other models',
+      /compiled from .*\WA\W.*, not from .*\WB\W/,
+      async ({ open, store, compile, compileElsewhere }) => {
+        removePathSync(join(store, 'Fleet/Fleet'))
+        await compile(2000, open('A'))
+        compileElsewhere(3000)
+        const { folders } = open('B')
+        renameSync(join(folders.sources, 'Fleet/Fleet'), join(folders.sources, 'Fleet/FleetOfB'))
+        return { folders }
+      },
+    ],
+    [
       'with labels that the open folder lacks',
-      /compiled from .*\WA\WFleet, not from/,
+      /compiled from .*\WA\W.*, not from .*\WB\W/,
       async ({ open, store, write, compile }) => {
         removePathSync(join(store, 'Fleet/Fleet'))
         await compile(2000, { ...open('A'), part: 'labels' })
@@ -402,7 +448,7 @@ describe("with two customers' packages of the same name", () => {
     mkdirSync(join(a.folders.sources, 'Fleet/Fleet/AxTable'))
     writeFileSync(join(a.folders.sources, TABLE), '')
     await compile(2000, b)
-    const compiledFromB = /compiled from .*\WB\WFleet, not from/
+    const compiledFromB = /compiled from .*\WB\W.*, not from .*\WA\W/
     expect(await outdated({ ...a, ...onlyClass })).toMatch(compiledFromB)
     await compile(3000, { ...a, ...onlyClass })
     expect(await outdated({ ...a, ...onlyClass })).toBeNull()

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, stat, utimes } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -118,6 +118,11 @@ interface LoadedRecord {
   otherOrigin?: string
 }
 
+interface OtherOrigin {
+  models: Set<string>
+  reason: string
+}
+
 const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: SourceFilter }> = {
   code: { output: 'bin', remedy: 'rebuild the model first', filter: { includesFile: isXml } },
   labels: {
@@ -198,7 +203,7 @@ export function createBuildRecords(folder: string): BuildRecords & { noteDeleted
     const { output, filter } = PARTS[part]
     const last = await readLastBuild(join(folders.compiled, module, output))
     const { outputTime, record, former } = last
-    const other = record || outputTime ? await findOtherOrigin({ folders, module }, models, last) : null
+    const other = outputTime ? await findOtherOrigin({ folders, module }, models, last) : null
     if (!other) return { outputTime, record }
     const compiled = record?.sources ?? [
       ...(former?.sources ?? []),
@@ -428,17 +433,12 @@ async function findOtherOrigin(
   { folders, module }: PackagePart,
   models: ModelFolders,
   { outputTime, record, former }: LastBuild,
-): Promise<{ models: Set<string>; reason: string } | null> {
-  const packageFolder = join(folders.sources, module)
-  const compiledFrom = (folder: string) => `compiled from ${folder}, not from ${packageFolder}`
-  // Other programs compile the sources that are in the package store.
-  const compiledFolder = join(record?.root ?? folders.compiled, module)
-  const otherModels = findOtherModels(models, await readModelFolders(compiledFolder))
-  const other = otherModels.size > 0 ? { models: otherModels, reason: compiledFrom(compiledFolder) } : null
-  if (record) return other
+): Promise<OtherOrigin | null> {
+  if (record) return compiledFrom(record.models, models, findMovedModels(models, record.models))
 
   // Another program has built the package. It has compiled what the store's links led to at that time.
-  const linkTimes = await readLinkTimes(compiledFolder)
+  const storedPackage = join(folders.compiled, module)
+  const linkTimes = await readLinkTimes(storedPackage)
   const isLinkedSince = (time: number) => (model: string) => (linkTimes.get(model) ?? 0) > time
   const linked = [...linkTimes.keys()].filter(isLinkedSince(outputTime))
   if (linked.length > 0) {
@@ -447,15 +447,25 @@ async function findOtherOrigin(
   }
   // A model can be in another place than at the last build here although no link is new. Nobody knows then which one was
   // compiled, and an unneeded build is better than the code of another customer.
-  const isStored = await hasSources(compiledFolder)
-  const [formerFolder] = former?.models.values() ?? []
-  if (former && formerFolder && (!isStored || isSamePath(former.root, folders.compiled))) {
+  const isStored = await hasSources(storedPackage)
+  if (former && (!isStored || isSamePath(former.root, folders.compiled))) {
     const isLinkedBetween = isLinkedSince(former.outputTime)
     const moved = findMovedModels(models, former.models).filter((model) => !isLinkedBetween(model))
-    if (moved.length > 0) return { models: new Set(moved), reason: compiledFrom(dirname(formerFolder)) }
+    if (moved.length > 0) return compiledFrom(former.models, models, moved)
   }
   // The store can hold just the output, and the metadata root a package that came compiled.
-  return other && isStored && (await hasSources(packageFolder)) ? other : null
+  if (!isStored || !(await hasSources(join(folders.sources, module)))) return null
+  const stored = await readModelFolders(storedPackage)
+  return compiledFrom(stored, models, findOtherModels(models, stored))
+}
+
+/** Names the folder of the first of these models, or of any if the compiled package didn't have it. */
+function compiledFrom(compiled: ModelFolders, present: ModelFolders, models: string[]): OtherOrigin | null {
+  const [model] = models
+  if (model === undefined) return null
+  const [anyFolder] = compiled.values()
+  const reason = `compiled from ${compiled.get(model) ?? anyFolder}, not from ${present.get(model)}`
+  return { models: new Set(models), reason }
 }
 
 /** Returns 0 if there is no output. */

@@ -34,14 +34,18 @@ export async function readSourceTimes(packageFolder: string, filter: SourceFilte
 export type ModelFolders = Map<string, string>
 
 /** Returns the models that the other package lacks or, behind links, has in another place. */
-export function findOtherModels(models: ModelFolders, others: ModelFolders): Set<string> {
-  return new Set([...models.keys()].filter((name) => models.get(name) !== others.get(name)))
+export function findOtherModels(models: ModelFolders, others: ModelFolders): string[] {
+  return [...models.keys()].filter((name) => models.get(name) !== others.get(name))
 }
 
-/** Like `findOtherModels`, but models that were added to the others don't count. */
+/**
+ * Like `findOtherModels`, but models that were added to the former ones don't count. Without a common name, it is another
+ * package.
+ */
 export function findMovedModels(models: ModelFolders, former: ModelFolders): string[] {
+  if (former.size === 0) return []
   const isSamePackage = [...models.keys()].some((name) => former.has(name))
-  return [...findOtherModels(models, former)].filter((name) => former.has(name) || !isSamePackage)
+  return findOtherModels(models, former).filter((name) => former.has(name) || !isSamePackage)
 }
 
 /** Returns no models for a package that doesn't exist. */
