@@ -3,6 +3,7 @@ import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands
 import { keepNodeIds, type NodeKeys, nodeKeysOf } from '@tarn-forge/xml-metadata/designer/node-identity'
 import type { EditRecorder, RecordedEdit, WaitingEdit } from './edit-recorder'
 import type { EngineDesigner } from './element-designer'
+import type { UncheckedIntent } from './intent-fields'
 import { repeatEdits, repeatUnlessChanged } from './repeat-edits'
 import { revertEdit } from './revert-edit'
 
@@ -88,15 +89,24 @@ export function createEditHistory(engine: EngineDesigner, recorder: EditRecorder
   /** Lets the edits that the file contains be undone: they are reverted here, which shows how, and then redone. */
   async function restoreSavedEdits(saved: RecordedEdit[]) {
     const reverted: DesignerCommand[] = []
+    let kept: RecordedEdit | undefined
     for (const edit of saved.toReversed()) {
       const command = await revertEdit(engine, edit)
-      if (!command) break
+      if (!command) {
+        kept = edit
+        break
+      }
       edits.set(command, edit)
       reverted.push(command)
       await setImmediate()
     }
     redoStack.splice(0, Infinity, ...reverted)
     redoAll()
+    // A new node that others use also keeps the name that it got.
+    const isNaming = ({ key, nodeId }: UncheckedIntent) =>
+      key === 'Name' &&
+      kept?.members.some((member) => member.type === 'add-node' && member.node.id === nodeId)
+    while (undoStack[0] && isNaming(edits.get(undoStack[0])!.intent)) undoStack.shift()
     savedEdits = [...undoStack]
     session.lastSourceEdit = undoStack.at(-1)
   }

@@ -4,7 +4,7 @@ import {
   type SingleCommand,
 } from '@tarn-forge/xml-metadata/designer/commands'
 import type { PropertyValue } from '@tarn-forge/xml-metadata/designer/document'
-import { findNodeLabel, findShownValue } from '@tarn-forge/xml-metadata/designer/node-identity'
+import { findBaseType, findNodeLabel, findShownValue } from '@tarn-forge/xml-metadata/designer/node-identity'
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { UnrepeatedEdit } from './channels'
 import type { EngineDesigner } from './element-designer'
@@ -25,6 +25,8 @@ export interface RecordedEdit {
   to?: NodePlace
   /** What the edited property had. */
   replaced?: PropertyValue
+  /** What `findBaseType` returned for the node. */
+  baseType?: string
   /** What the edit did, without the XML of `set-raw` commands. */
   members: SingleCommand[]
   /** The waiting edits that this one has settled. They wait again if it is undone before the next save. */
@@ -80,6 +82,7 @@ export function createEditRecorder(engine: EngineDesigner) {
     const { nextId } = session
     const from = nodePlaceOf(session, nodeId)
     const replaced = findShownValue(session, nodeId, String(intent.key))
+    const baseType = findBaseType(session, nodeId)
     const waiting = recorder.waiting.filter(hasNode)
     const applied = await engine.execute(intent)
     const command = undoStack.at(-1)
@@ -90,7 +93,8 @@ export function createEditRecorder(engine: EngineDesigner) {
     // What the user does now counts, not what the user wanted before the file changed.
     const settled = waiting.filter((one) => setsSameProperty(one.edit.intent, intent) || !hasNode(one))
     const labels = { nodeLabel, propertyLabel }
-    edits.set(command, { number, intent, nextId, ...labels, from, to, replaced, members, settled })
+    const before = { nextId, from, replaced, baseType }
+    edits.set(command, { number, intent, ...labels, ...before, to, members, settled })
     endWait(settled)
     return applied
   }

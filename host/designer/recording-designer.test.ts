@@ -91,3 +91,72 @@ function randomIntent(nodeIds: string[], random: (below: number) => number): Unc
   ]
   return intents[random(intents.length)]!
 }
+
+const SMALL_TABLE = `<AxTable xmlns:i="http://www.w3.org/2001/XMLSchema-instance">
+<Name>T</Name><Fields>
+<AxTableField xmlns="" i:type="AxTableFieldInt"><Name>Count</Name></AxTableField>
+<AxTableField xmlns="" i:type="AxTableFieldString"><Name>Text</Name></AxTableField>
+</Fields></AxTable>`
+const SMALL_FORM = `<AxForm xmlns:i="http://www.w3.org/2001/XMLSchema-instance">
+<Name>F</Name><DataSources /><Design><Controls xmlns="">
+<AxFormControl i:type="AxFormGroupControl"><Name>Main</Name><Controls /></AxFormControl>
+</Controls></Design></AxForm>`
+const ADD_FIELD = { kind: 'add-node' }
+const ADD_GROUP = { kind: 'add-node', widgetType: 'Group', parentId: null }
+const ADD_DATA_SOURCE = { kind: 'add-node', widgetType: 'Table' }
+const inTable = (xml: string) => (text: string) => text.replace('</AxTable>', `${xml}$&`)
+const indexOn = (field: string) =>
+  `<Indexes><AxTableIndex><Name>I</Name><Fields><AxTableIndexField><DataField>${field}</DataField></AxTableIndexField></Fields></AxTableIndex></Indexes>`
+const setProperty = (nodeId: string, key: string, value: string) => ({
+  kind: 'set-property',
+  nodeId,
+  key,
+  value,
+})
+
+test.each<[string, string, UncheckedIntent, (text: string) => string, boolean]>([
+  ['a field, beside an index on another', SMALL_TABLE, ADD_FIELD, inTable(indexOn('Count')), true],
+  ['a field with an index', SMALL_TABLE, ADD_FIELD, inTable(indexOn('Mine')), false],
+  [
+    'a field that a state machine needs',
+    SMALL_TABLE,
+    ADD_FIELD,
+    inTable('<StateMachines><AxStateMachine><DataField>Mine</DataField></AxStateMachine></StateMachines>'),
+    false,
+  ],
+  ['a group', SMALL_FORM, ADD_GROUP, (text) => text.replace('>Main<', '>Other<'), true],
+  [
+    'a group with a control',
+    SMALL_FORM,
+    ADD_GROUP,
+    (text) =>
+      text.replace(
+        /(<Name>Mine<.*?)<Controls \/>/s,
+        '$1<Controls><AxFormControl i:type="AxFormStringControl"><Name>S</Name></AxFormControl></Controls>',
+      ),
+    false,
+  ],
+  ['a data source', SMALL_FORM, ADD_DATA_SOURCE, (text) => text.replace('>Main<', '>Other<'), true],
+  [
+    'a data source with a control',
+    SMALL_FORM,
+    ADD_DATA_SOURCE,
+    (text) => text.replace('<Name>Main</Name>', '$&<DataSource>Mine</DataSource>'),
+    false,
+  ],
+  ['the enum of a string', SMALL_TABLE, setProperty('f1', 'EnumType', 'NoYes'), inTable(''), true],
+  ['the enum of a number', SMALL_TABLE, setProperty('f0', 'EnumType', 'NoYes'), inTable(''), false],
+])('after a save and a change by others, whether %s can be undone', async (_, text, intent, change, can) => {
+  const path = text === SMALL_TABLE ? 'AxTable/T.xml' : 'AxForm/F.xml'
+  const former = open(path, text)
+  expect(await former.execute(intent)).toMatchObject({ ok: true })
+  if (intent.kind === 'add-node') await former.execute(setProperty('new1', 'Name', 'Mine'))
+  const saved = await textOf(former)
+  former.markSaved()
+  const changed = change(saved)
+  const later = await openLaterVersion(path, changed, former)
+  expect(await textOf(later)).toBe(changed)
+  expect(later.undo().ok).toBe(can)
+  // The name goes with the addition.
+  if (can && intent.kind === 'add-node') expect(later.undo().ok).toBe(true)
+})

@@ -6,13 +6,22 @@ import {
   membersOf,
   type SingleCommand,
 } from '@tarn-forge/xml-metadata/designer/commands'
-import { findPropertyValue, findShownValue } from '@tarn-forge/xml-metadata/designer/node-identity'
+import {
+  type AnyDesignerSession,
+  findBaseType,
+  findPropertyValue,
+  findShownValue,
+  isNodeUsed,
+} from '@tarn-forge/xml-metadata/designer/node-identity'
 import type { RecordedEdit } from './edit-recorder'
 import type { EngineDesigner } from './element-designer'
 import { isEditedBy } from './intent-fields'
 import { indexAt } from './node-place'
 
-/** Reverts a saved edit and returns the command that makes it again, or undefined if others have changed the same. */
+/**
+ * Reverts a saved edit and returns the command that makes it again. Returns undefined if others have changed the same or
+ * use what it has added, or if the type that it replaced is no longer known.
+ */
 export async function revertEdit(
   engine: EngineDesigner,
   edit: RecordedEdit,
@@ -21,15 +30,22 @@ export async function revertEdit(
   const depth = undoStack.length
   // The references follow the old name again.
   const rename = edit.members.find((member) => member.type === 'set-property' && member.key === 'Name')
-  for (const member of rename ? [rename] : edit.members.toReversed()) {
-    if (await revertMember(engine, member, edit)) continue
-    while (undoStack.length > depth) {
-      engine.undo()
-      redoStack.length = 0
-    }
-    return undefined
+  let isReverted = true
+  for (const member of rename ? [rename] : edit.members.toReversed())
+    isReverted &&= await revertMember(engine, member, edit)
+  if (isReverted && !hasLostType(engine.session, edit))
+    return invertCommand(composeCommands(...undoStack.splice(depth).flatMap(membersOf)))
+  while (undoStack.length > depth) {
+    engine.undo()
+    redoStack.length = 0
   }
-  return invertCommand(composeCommands(...undoStack.splice(depth).flatMap(membersOf)))
+  return undefined
+}
+
+/** Whether a field that had neither EDT nor enum before the edit has another type now. */
+function hasLostType(session: AnyDesignerSession, { intent, baseType }: RecordedEdit): boolean {
+  const isTyped = intent.key === 'EnumType' || intent.key === 'ExtendedDataType'
+  return isTyped && baseType !== undefined && findBaseType(session, String(intent.nodeId)) !== baseType
 }
 
 async function revertMember(
@@ -53,6 +69,7 @@ async function revertMember(
       return (await engine.execute({ kind: 'set-property', nodeId, key, value: previousValue })).ok
     }
     case 'add-node':
+      if (isNodeUsed(session, member.node.id)) return false
       return (await engine.execute({ kind: 'remove-node', nodeId: member.node.id })).ok
     case 'reparent-node': {
       if (!from) return false

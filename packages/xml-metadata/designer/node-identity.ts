@@ -1,9 +1,11 @@
 // Lets the nodes of an element keep their ids when a later version of its file is opened.
 import type { FormDesignerSession } from './form/form-designer-session'
 import { childIdsOf, controlsOf, dataSourcesOf, findNode, nodeName } from './form/form-nodes'
+import { isReferredTo } from './form/form-references'
 import { explicitValue } from './form/form-views'
 import { descriptorsByKey } from './form/form-widgets'
 import { takeNodeId } from './session'
+import { followField } from './structured/field-references'
 import {
   listedNodes,
   locateNode,
@@ -105,4 +107,21 @@ export function findPropertyValue(session: AnyDesignerSession, nodeId: string, k
   if (session.kind === 'form') return findNode(session.document, nodeId)?.properties[key]
   const node = locateNode(session, nodeId)
   return node && propertyValue(session, node, key)
+}
+
+/** Whether other nodes are inside a node, or anything in the element names it. */
+export function isNodeUsed(session: AnyDesignerSession, nodeId: string): boolean {
+  if (session.kind === 'form') {
+    const node = findNode(session.document, nodeId)
+    return node !== undefined && (node.children.length > 0 || isReferredTo(session, node))
+  }
+  const field = session.kind === 'table' && session.document.fields.find(({ id }) => id === nodeId)
+  return field ? followField(session, field, field.name).length > 0 : false
+}
+
+/** Returns the type of a field that the table's file has without an EDT or enum. */
+export function findBaseType(session: AnyDesignerSession, nodeId: string): string | undefined {
+  if (session.kind !== 'table' || !session.nodeRaw.has(nodeId)) return undefined
+  const type = session.document.fields.find(({ id }) => id === nodeId)?.type
+  return type?.kind === 'primitive' ? type.baseType : undefined
 }

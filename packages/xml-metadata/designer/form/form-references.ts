@@ -29,6 +29,11 @@ export function clearReferences(session: FormDesignerSession, deleted: CanvasNod
   return followCommands(session, deleted, deleted.flatMap(partNames))
 }
 
+/** Whether anything in the form names the node or a data source inside it. */
+export function isReferredTo(session: FormDesignerSession, node: CanvasNode): boolean {
+  return followCommands(session, [node], partNames(node), nodeName(node)).length > 0
+}
+
 /** Returns the names of a node and of the data sources inside it, which have no nodes but can be referred to. */
 export function partNames(node: CanvasNode): string[] {
   return [nodeName(node), ...nestedDataSourceNames(node.opaque?.raw ?? {})]
