@@ -8,7 +8,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
 import { runInThisThread } from '../text-tasks/text-tasks'
 import type { CompileEnd, PackagePart } from './build-records'
-import { type BuildServiceDeps, createBuildService, DEFAULT_QUEUE_TIMEOUT_MS } from './build-service'
+import {
+  type BuildServiceDeps,
+  createBuildService,
+  DEFAULT_QUEUE_TIMEOUT_MS,
+  type HostBuildRequest,
+} from './build-service'
 import type { BuildRequest, BuildState } from './channels'
 import { createLatestFindings } from './latest-findings'
 import { OwnerUnknownError } from './package-owner'
@@ -410,14 +415,15 @@ test('a build is cancelled with the question whose package it is', async () => {
 })
 
 test('a project is read after the save, and again by a restart', async () => {
-  const project = { options: {}, elements: { projectName: 'P', refs: [TABLE] } }
+  const project = { ok: true as const, options: {}, elements: { projectName: 'P', refs: [TABLE] } }
   const build = setUp({
     async saveDirtyDocuments() {
       project.options = { syncDatabase: true }
       return { saved: 1, unsaved: [] }
     },
   })
-  await build.buildRun({ modules: ['C'], readProject: async () => project })
+  const readProject = vi.fn<NonNullable<HostBuildRequest['readProject']>>(async () => project)
+  await build.buildRun({ modules: ['C'], readProject })
   expect(build.deps.runSync).toHaveBeenCalledOnce()
   project.elements.refs.push({ axType: 'AxClass', name: 'K' })
   await build.restart()
@@ -425,6 +431,9 @@ test('a project is read after the save, and again by a restart', async () => {
     ['C', ['-tables=T']],
     ['C', ['-tables=T', '-classes=K']],
   ])
+  readProject.mockResolvedValue({ ok: false, reason: 'it was deleted' })
+  await build.restart()
+  expect(build.lines().at(-1)).toBe('Build FAILED — it was deleted')
 })
 
 test("a project's sync covers only its tables, and is skipped without any", async () => {

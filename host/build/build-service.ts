@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { messageOf } from '@tarn-forge/common/ipc-result'
+import { messageOf, type Result } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { listNames } from '@tarn-forge/common/truncate'
 import { isNonEmptyString } from '@tarn-forge/common/type-guards'
@@ -41,7 +41,7 @@ export interface HostBuildRequest extends BuildRequest {
   /** Adds the labels and the reports if they have changed since they were compiled. */
   buildsChangedParts?: boolean
   /** Reads a project's options and elements. Called after the save, which can change them, and again by a restart. */
-  readProject?(): Promise<Pick<BuildRequest, 'options' | 'elements'>>
+  readProject?(): Promise<Result<Pick<BuildRequest, 'options' | 'elements'>>>
 }
 
 export interface BuildService {
@@ -138,7 +138,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const { handle } = begun
     last = { request, context: openContext.current().number }
     const { outcome, summary } = await run({ ...request, modules }, handle, waitSignal).catch(
-      endWithInternalError,
+      (error: unknown) => endWithoutResult(`internal error: ${messageOf(error)}`),
     )
     operation.finish(handle, outcome, summary)
     return snapshot()
@@ -167,7 +167,9 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const toolchain = deps.detectToolchain()
     // What is typed during the wait isn't saved: nobody has asked for it.
     const unsaved = await saveDocuments()
-    const savedRequest = { ...request, ...(await request.readProject?.()) }
+    const project = await request.readProject?.()
+    if (project?.ok === false) return endWithoutResult(project.reason)
+    const savedRequest = { ...request, ...project }
     // Others would wait for the answer, too, once the build uses the compiled output.
     await deps.omitPrebuilt(modules, 'ask').catch((error: unknown) => {
       if (!(error instanceof OwnerUnknownError)) throw error
@@ -387,10 +389,9 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     return { outcome: 'unavailable', summary: reason }
   }
 
-  function endWithInternalError(error: unknown): Ending {
-    const reason = `internal error: ${messageOf(error)}`
+  function endWithoutResult(reason: string): Ending {
     update({ building: false, module: null })
-    output.loggedLine(`Build FAILED — ${reason}`, `build failed with an ${reason}`)
+    output.loggedLine(`Build FAILED — ${reason}`, `build failed: ${reason}`)
     emitState()
     return { outcome: 'failed', summary: reason }
   }

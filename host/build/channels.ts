@@ -91,7 +91,7 @@ export interface BuildResult {
 
 export interface BuildState {
   building: boolean
-  /** The package being built, or built last. Null after a run that found no compiler or had an internal error. */
+  /** The package being built, or built last. Null after a run that lacked its compiler or project, or had an internal error. */
   module: string | null
   /** False from a run that found no compiler until one finds it. */
   available: boolean

@@ -24,7 +24,7 @@ async function build(model: string | null, syncDbOnBuild = false, refused?: true
     runBuild,
   })
   const request = runBuild.mock.calls[0]?.[0]
-  return { result, modules: request?.modules, ...(await request?.readProject?.()) }
+  return { result, modules: request?.modules, project: await request?.readProject?.() }
 }
 
 test.each([
@@ -36,8 +36,7 @@ test.each([
   expect(await build(model, sync)).toEqual({
     result: { ok: true },
     modules: [packageName],
-    options,
-    elements: { projectName: 'P', refs: refs('AxTable T') },
+    project: { ok: true, options, elements: { projectName: 'P', refs: refs('AxTable T') } },
   })
 })
 

@@ -79,8 +79,10 @@ export async function handleProjectBuild(
     modules: [packageName ?? model],
     async readProject() {
       const data = await deps.readData(absPath)
-      if (!data) throw new Error(`the file of project "${name}" can't be read: ${absPath}`)
+      if (!data)
+        return refuse(`project "${name}" was renamed or deleted, or its file can't be read: ${absPath}`)
       return {
+        ok: true,
         options: data.syncDbOnBuild ? { syncDatabase: true } : {},
         elements: { projectName: name, refs: data.elements },
       }
