@@ -13,6 +13,7 @@ import {
 import type { BuildRecords } from '../build/build-records'
 import { watchOutput } from '../build/watch-output'
 import { createRunFolder } from '../disk/run-folder'
+import { decodeText } from '../disk/text-file'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
 import type { PackageRequest, PackageResult } from './channels'
 import { copyPayload, walkTree } from './folder-tree'
@@ -139,16 +140,17 @@ async function stageDescriptor(root: string, model: string, target: string, warn
   await mkdir(join(target, 'Descriptor'), { recursive: true })
   const staged = join(target, 'Descriptor', fileName)
   await copyFile(join(folder, source), staged)
-  const text = await readFile(staged, 'utf8')
+  const bytes = await readFile(staged)
   try {
+    const text = decodeText(bytes, staged)
     requireDescriptor(text)
+    return parseModelDescriptor(text, staged)
   } catch (error) {
     throw new Error(
       `model ${model}: its descriptor ${join(folder, source)} is damaged — ${messageOf(error)}; repair it first`,
       { cause: error },
     )
   }
-  return parseModelDescriptor(text, staged)
 }
 
 async function stageManifest(
