@@ -70,8 +70,12 @@ test.each([
   ['<AxClass><Name>x</Name></AxClass>', 'the root element is not AxModelInfo'],
   ['', 'no root element at line 1, column 1'],
   [
-    '<AxModelInfo><Id>1</Id>\n=======\n<Id>2</Id></AxModelInfo>',
+    '<AxModelInfo><Id>1</Id>\n=======\n<Id>2</Id>\n>>>>>>> fix\n</AxModelInfo>',
     'there is text between its elements: =======',
+  ],
+  [
+    '<AxModelInfo><ModuleReferences><string>A</string>\n>>>>>>> fix\n</ModuleReferences></AxModelInfo>',
+    'there is text between its elements: >>>>>>> fix',
   ],
 ])('%j is no descriptor to update', (text, message) => {
   expect(() => updateModelDescriptor(text, { id: '1' })).toThrow(new Error(message))

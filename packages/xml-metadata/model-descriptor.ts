@@ -1,5 +1,6 @@
 import { truncate } from '@tarn-forge/common/truncate'
 import {
+  isChildTag,
   isNode,
   parseXml,
   textOf,
@@ -78,9 +79,8 @@ export function requireDescriptor(text: string): { AxModelInfo: XmlNode } {
     throw new Error(`${error.message} at ${error.place}`, { cause: error })
   })
   if (!tree) throw new Error('the root element is not AxModelInfo')
-  // Some of a merge's conflict markers, such as "=======", are valid XML.
-  const stray = textOf(tree.AxModelInfo).trim()
-  if (stray) throw new Error(`there is text between its elements: ${truncate(stray, MAX_SHOWN_TEXT)}`)
+  const stray = findTextBesideElements(tree.AxModelInfo)
+  if (stray) throw new Error(`there is text between its elements: ${truncate(stray.trim(), MAX_SHOWN_TEXT)}`)
   return tree
 }
 
@@ -150,6 +150,16 @@ function readReferences(value: XmlValue | undefined): string[] {
 
 function referencesNode(names: string[]): XmlNode {
   return names.length > 0 ? { ...ARRAYS, 'd2p1:string': names } : { ...ARRAYS, '@_i:nil': 'true' }
+}
+
+/** Some of a merge's conflict markers, such as "=======", are valid XML. */
+function findTextBesideElements(value: XmlValue): string | undefined {
+  if (Array.isArray(value)) return value.map(findTextBesideElements).find(Boolean)
+  if (!isNode(value)) return undefined
+  const tags = Object.keys(value).filter(isChildTag)
+  if (tags.length === 0) return undefined
+  const [text] = [value['#text'] ?? []].flat()
+  return textOf(text) || findTextBesideElements(tags.map((tag) => value[tag]!))
 }
 
 function parseDescriptor(
