@@ -48,8 +48,9 @@ function xmlWithXpp(): Monaco.languages.IMonarchLanguage {
     ...language,
     tokenizer: {
       ...language.tokenizer,
-      // Monaco closes no brackets in "regex" tokens. It doesn't trim them either, so spaces at the end aren't included.
-      root: [[/<!\[CDATA\[/, start], [/[^<&]*[^<&\s]/, 'regex'], ...language.tokenizer.root!],
+      // Monaco closes no brackets in "regex" tokens. It neither trims them nor indents after their braces, so spaces
+      // and braces at the end aren't included: macro libraries have their code outside CDATA sections.
+      root: [[/<!\[CDATA\[/, start], [/[^<&]*[^<&\s{}]/, 'regex'], ...language.tokenizer.root!],
       cdata: [[/\]\]>/, end]],
     },
   }

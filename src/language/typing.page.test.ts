@@ -194,6 +194,12 @@ test('brackets in markup are not closed', async () => {
   expect(await text()).toBe('<Label>See (a [b')
 })
 
+test('code outside CDATA sections, as in macro libraries, is indented', async () => {
+  await open('<Source>\n|\n</Source>', 'xml')
+  await page.keyboard.type('if (%1)\n{\nb("(");\n}')
+  expect(await text()).toBe('<Source>\nif (%1)\n{\n    b("(");\n}\n</Source>')
+})
+
 test('Enter keeps the indentation of code, but not that of comments in label files', async () => {
   await page.evaluate(() => (window.offeredNames = []))
   for (const [language, fileName, typed] of [
