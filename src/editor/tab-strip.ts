@@ -196,8 +196,8 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
 
     element.addEventListener('click', () => tabStrip.activate(tab.uri))
     element.addEventListener('mousedown', (event) => {
-      // Keep the middle and right buttons from moving the focus or starting autoscroll.
-      if (event.button !== 0) event.preventDefault()
+      // Keep the close button, and the middle and right buttons, from moving the focus or starting autoscroll.
+      if (event.button !== 0 || closeButton.contains(event.target as Node)) event.preventDefault()
     })
     element.addEventListener('mouseup', (event) => {
       // On Linux a middle click would paste the primary selection into the editor.
