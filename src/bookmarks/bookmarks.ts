@@ -15,7 +15,11 @@ export const BOOKMARKS_KEY = 'tarn-forge.bookmarks.v1'
 /** The bookmarks of one root folder. Until it is known they are kept in memory only. */
 export type Bookmarks = ReturnType<typeof createBookmarks>
 
-export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
+/** `presentLine` returns where unsaved edits have moved a line of a saved file. */
+export function createBookmarks(
+  storage: Pick<Storage, 'getItem' | 'setItem'>,
+  presentLine = (_uri: string, line: number) => line,
+) {
   let root: string | null = null
   let withoutRoot: readonly Bookmark[] = []
   let stored: BookmarksByRoot = {}
@@ -37,7 +41,13 @@ export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
 
     /** Reloads from storage, which other windows also write. */
     reload() {
+      const known = new Set(bookmarks.list().map(({ id }) => id))
       stored = read()
+      const added = bookmarks.list().filter(({ id }) => !known.has(id))
+      for (const { id, uri, line, preview } of added) {
+        const present = presentLine(uri, line)
+        if (present !== line) unsavedMoves.set(id, { uri, line: present, preview })
+      }
       changed.emit()
     },
 

@@ -144,6 +144,22 @@ test('an edit made during a save does not move the stored bookmark', async () =>
   expect(await rows()).toEqual(['1 Ln 3 two'])
 })
 
+test('a bookmark that another window has set is shown where unsaved edits have moved its line', async () => {
+  await open(SAVED_TEXT)
+  await toggleAt(2, '1')
+  await page.evaluate(() => {
+    const [key, value] = Object.entries(localStorage).find(([, value]) => value.includes('a.xpp'))!
+    document.querySelector<HTMLElement>('[title="Clear bookmarks in a.xpp"]')!.click()
+    editor.executeEdits('test', [{ range: new workbench.monaco.Range(1, 1, 1, 1), text: 'new\n' }])
+    localStorage.setItem(key, value)
+    dispatchEvent(new StorageEvent('storage', { key }))
+  })
+  expect(await rows()).toEqual(['1 Ln 3 two'])
+  await open(SAVED_TEXT)
+  expect(await rows()).toEqual(['1 Ln 2 two'])
+  await page.click('[title="Clear bookmarks in a.xpp"]')
+})
+
 test('without a workspace folder, the bookmarks belong to the metadata root', async () => {
   await open(SAVED_TEXT)
   await page.evaluate((context) => push('context.onChanged', context, true), CONTEXT)

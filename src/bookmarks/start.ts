@@ -17,8 +17,9 @@ const FOLDING_COMMANDS = [
 ]
 
 export function startBookmarks(workbench: Workbench): void {
-  const { monaco, editorGroups, layout, keyChords, opener } = workbench
-  const bookmarks = createBookmarks(localStorage)
+  const { monaco, editorGroups, movedLines, layout, keyChords, opener } = workbench
+  const presentLine = (file: string, line: number) => movedLines.atPresentLine({ file, line }).line
+  const bookmarks = createBookmarks(localStorage, presentLine)
   const tracker = trackBookmarks(workbench, bookmarks)
   const reveal = (uri: string, line: number, takesFocus: boolean) =>
     opener.openLocation(uri, line, 1, takesFocus)
