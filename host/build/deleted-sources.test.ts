@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { removePathSync } from '@tarn-forge/common/remove-path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -29,6 +29,17 @@ test.each([
   await sources.note([path], builtAt + 1000)
   expect(await sources.listSince(builtAt, join(folder, 'Fleet'))).toEqual(new Map())
   expect((await sources.listSince(builtAt - 1000, join(folder, 'Fleet'))).size).toBe(1)
+})
+
+test('a deleted folder that is still linked into the package counts from when it was deleted', async () => {
+  const folder = tempFolder({ 'AOT/Fleet/Descriptor/Fleet.xml': '', 'repository/Tests/AxClass/Old.xml': '' })
+  const sources = createDeletedSources(join(folder, 'deleted.json'))
+  const packageFolder = join(folder, 'AOT/Fleet')
+  symlinkSync(join(folder, 'repository/Tests'), join(packageFolder, 'Tests'), 'junction')
+  utimesSync(packageFolder, 1000, 1000)
+  removePathSync(join(folder, 'repository/Tests'))
+  await sources.note([join(packageFolder, 'Tests/AxClass/Old.xml')])
+  expect([...(await sources.listSince(2_000_000, packageFolder)).keys()]).toEqual(['Tests/AxClass/Old.xml'])
 })
 
 test('a source that was created and deleted since the build is not missing', async () => {

@@ -1,8 +1,9 @@
 import { stat as statWithCallback } from 'node:fs'
-import { lstat, realpath, stat } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { type FolderEntry, listFolder } from '@tarn-forge/metadata-index/list-folder'
+import { resolveLinks } from '../disk/inside'
 
 /** When each source file was last changed. The paths are relative to the package, with "/". */
 export type SourceTimes = Map<string, number>
@@ -54,7 +55,7 @@ export async function readModelFolders(packageFolder: string): Promise<ModelFold
   for (const { name } of await listModels(packageFolder)) {
     const path = join(packageFolder, name)
     // Some Windows drives can't resolve links, and have none.
-    folders.set(name, await realpath(path).catch(() => path))
+    folders.set(name, await resolveLinks(path).catch(() => path))
   }
   return folders
 }

@@ -39,12 +39,13 @@ test('links are resolved before the containment check', async () => {
   const root = join(folder, 'root')
   symlinkSync(join(root, 'a'), join(root, 'inner'), 'junction')
   symlinkSync(join(folder, 'secret'), join(root, 'outer'), 'junction')
+  symlinkSync(join(folder, 'deleted'), join(root, 'broken'), 'junction')
   const results = await Promise.all(
-    ['', 'a/x', 'inner/x', 'a/new/er', 'outer', 'outer/y', 'outer/new'].map((path) =>
+    ['', 'a/x', 'inner/x', 'a/new/er', 'outer', 'outer/y', 'outer/new', 'broken', 'broken/new'].map((path) =>
       isRealPathInside(root, join(root, path)),
     ),
   )
-  expect(results).toEqual([true, true, true, true, false, false, false])
+  expect(results).toEqual([true, true, true, true, false, false, false, false, false])
 })
 
 test('a package or model that is linked into the metadata root counts as inside it, a deeper link does not', async () => {

@@ -1,5 +1,5 @@
 import { lstatSync, realpathSync } from 'node:fs'
-import { lstat, readdir, realpath } from 'node:fs/promises'
+import { lstat, readdir, readlink, realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { type FolderEntry, listFolder } from '@tarn-forge/metadata-index/list-folder'
@@ -154,13 +154,18 @@ async function nameOnDisk(path: string, real: string | null): Promise<string> {
   return names.find((other) => other.toLowerCase() === name.toLowerCase()) ?? name
 }
 
-/** Like `realpath`, but the last segments of the path need not exist. */
+/** Like `realpath`, but the last segments of the path need not exist, nor what a link leads to. */
 export async function resolveLinks(path: string): Promise<string> {
   try {
     return await realpath(path)
   } catch (error) {
     const folder = nodePath.dirname(path)
     if (!isMissing(error) || folder === path) throw error
-    return nodePath.join(await resolveLinks(folder), nodePath.basename(path))
+    const realFolder = await resolveLinks(folder)
+    const target = await readlink(path).catch(() => null)
+    if (target === null) return nodePath.join(realFolder, nodePath.basename(path))
+    // Without a recursive call, since the links of a received folder could lead in circles.
+    const { dir, base } = nodePath.parse(nodePath.resolve(realFolder, target))
+    return nodePath.join(await realpath(dir).catch(() => dir), base)
   }
 }
