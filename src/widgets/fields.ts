@@ -82,19 +82,23 @@ export function selectInput(options: readonly SelectOption[], { value, ...props 
 }
 
 /**
- * A drop-down whose change has an effect at once, such as a checkout. Only Enter or a click in the open list chooses an
- * option. Escape or a click elsewhere leaves the value as it is, if the browser supports it (see fields.css).
+ * A drop-down that Escape or a click elsewhere closes without choosing, if the browser supports it (see fields.css). While
+ * its list is open, the focus is on an option.
  */
-export function actionSelect(options: readonly SelectOption[], props: SelectProps) {
-  const select = selectInput(options, { ...props, onkeydown: openOnChoosingKey })
-  select.classList.add('action-select')
+export function cancelableSelect(options: readonly SelectOption[], props?: SelectProps): HTMLSelectElement {
+  const select = selectInput(options, props)
+  select.classList.add('cancelable-select')
   return select
+}
+
+/** A drop-down whose change has an effect at once, such as a checkout. Only Enter or a click chooses an option. */
+export function actionSelect(options: readonly SelectOption[], props: SelectProps): HTMLSelectElement {
+  return cancelableSelect(options, { ...props, onkeydown: openOnChoosingKey })
 }
 
 /** While the list is closed, arrow keys and letters would change the value with every press; this opens it instead. */
 function openOnChoosingKey(event: KeyboardEvent) {
   const { key, target, currentTarget: select } = event
-  // In the open list, an option has the focus.
   if (target !== select || !/^(Arrow.*|Page.*|Home|End|[^ ])$/.test(key)) return
   if (event.ctrlKey || event.altKey || event.metaKey) return
   // A letter goes on to the open list, but the browser's own one would choose with it.

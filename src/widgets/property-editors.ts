@@ -1,7 +1,7 @@
 import { h } from '../dom/h'
 import { isLeaving, onEditEnd } from '../dom/is-leaving'
 import { rowText } from '../dom/shown-text'
-import { type SelectOption, selectInput, setInvalid, setOptions, textInput } from './fields'
+import { cancelableSelect, type SelectOption, setInvalid, setOptions, textInput } from './fields'
 
 /**
  * The value of a property and how it is edited. Typed text is committed by Enter or by leaving the field, and reported to
@@ -81,11 +81,29 @@ function checkboxEditor(current: () => EditorValue): PropertyEditor {
 }
 
 function selectEditor(current: () => EditorValue): PropertyEditor {
-  const control = selectInput([])
+  const control = cancelableSelect([])
   control.onchange = () => {
     const property = current()
     if (property.kind === 'select') property.onChange(control.value)
   }
+  // Otherwise the arrow keys would only open the list, and Tab would close it without choosing.
+  control.onkeydown = (event) => {
+    const { key, target, altKey } = event
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key]
+    if (target instanceof HTMLOptionElement) {
+      if (key === 'Tab') choose(target.index)
+    } else if (step && !altKey) {
+      event.preventDefault()
+      choose(control.selectedIndex + step)
+    }
+  }
+
+  function choose(index: number) {
+    if (index === control.selectedIndex || !control.item(index)) return
+    control.selectedIndex = index
+    for (const type of ['input', 'change']) control.dispatchEvent(new Event(type, { bubbles: true }))
+  }
+
   return {
     control,
     refresh() {

@@ -105,6 +105,16 @@ test.for([
   ])
 })
 
+test('the arrow keys change a choice, and Escape closes its list without a change', async () => {
+  await page.focus('select')
+  for (const key of ['ArrowUp', 'Space', 'ArrowDown', 'Escape', 'Space', 'ArrowDown', 'Tab'] as const)
+    await page.keyboard.press(key)
+  expect(await page.evaluate(() => edits)).toEqual([
+    ['first', 'Auto'],
+    ['first', 'Legacy'],
+  ])
+})
+
 test('a text of several lines keeps them when it is edited', async () => {
   await page.evaluate(() => showProperties('first', 'one\r\ntwo'))
   await page.type('textarea', '!')
