@@ -26,7 +26,7 @@ test('after lost changes, the tree is reported once it is quiet', async () => {
   }
   expect(onChanged).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(5000)
-  expect(onChanged).toHaveBeenCalledExactlyOnceWith(undefined)
+  expect(onChanged).toHaveBeenCalledExactlyOnceWith(undefined, true)
 })
 
 test.each([

@@ -17,8 +17,8 @@ export interface DiskChange {
 interface TreeWatchOptions {
   /** Whether files and folders of this name belong to the tree. Others are not reported, nor is anything in them. */
   includes(name: string): boolean
-  /** Receives undefined if the system has lost track, or if too much has changed for a list. */
-  onChanged(changes: DiskChange[] | undefined): void
+  /** Receives undefined if the system has lost track (`isLost`), or if too much has changed for a list. */
+  onChanged(changes: DiskChange[] | undefined, isLost: boolean): void
   /**
    * Called once all folders are watched, and again if the root has been replaced. Changes before that may have gone
    * unreported. `isNew` is true if the root was missing or is not the same folder as before.
@@ -244,12 +244,13 @@ function collectChanges(report: TreeWatchOptions['onChanged']) {
   async function flush() {
     timer = undefined
     const found = isFlood() ? undefined : [...paths]
+    const wasLost = isLost
     paths = new Map()
     isLost = false
-    if (!found) return report(undefined)
+    if (!found) return report(undefined, wasLost)
     const changes = await Promise.all(found.map(([path, isRename]) => describe(path, isRename)))
     const known = changes.filter((change) => change !== undefined)
-    if (known.length > 0) report(known)
+    if (known.length > 0) report(known, false)
   }
 
   return {

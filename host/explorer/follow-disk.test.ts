@@ -104,16 +104,21 @@ test('a build that floods the watch leads to one rescan of its packages', async 
   const push = (building: boolean, module: string) => follow({ building, module } as BuildState)
 
   push(true, 'Fleet')
-  onChanged(undefined)
+  onChanged(undefined, true)
   push(true, 'Suite')
   push(false, 'Suite')
   await vi.advanceTimersByTimeAsync(2000)
-  onChanged(undefined)
+  onChanged(undefined, true)
   expect(reindexPackages).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(60_000)
   expect(reindexPackages).toHaveBeenCalledExactlyOnceWith(['Fleet', 'Suite'])
   expect(reindexAot).not.toHaveBeenCalled()
 
-  onChanged(undefined)
+  onChanged(undefined, true)
   expect(reindexAot).toHaveBeenCalledOnce()
+
+  // Compiler output isn't listed, so a long list is a branch switch.
+  push(true, 'Fleet')
+  onChanged(undefined, false)
+  expect(reindexAot).toHaveBeenCalledTimes(2)
 })

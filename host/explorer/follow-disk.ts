@@ -65,9 +65,9 @@ export function followDisk(
     }
     for (const folder of folders) {
       if (watches.has(folder)) continue
-      const onChanged = (changes?: DiskChange[]) => {
+      const onChanged = (changes: DiskChange[] | undefined, isLost: boolean) => {
         const holdsOutput = aotRoot !== '' && isInside(folder, aotRoot, true)
-        if (changes || !holdsOutput || !built.explainsFlood()) void accept(changes).catch(reportUnexpected)
+        if (!isLost || !holdsOutput || !built.explainsFlood()) void accept(changes).catch(reportUnexpected)
       }
       // Listing the folders of a large root takes seconds, and the index may have passed those that changed meanwhile.
       const onReady = (isNew: boolean) => {
