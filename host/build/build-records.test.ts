@@ -113,10 +113,12 @@ test('before an incremental compile, only what was saved during the last one get
   write(CLASS, 1500)
   write(ASSEMBLY, 2000)
   await running.end(SUCCESS)
+  write('Fleet/Fleet/AxClass/New.xml', 2500)
   const startedAt = Date.now()
   expect((await compile(3000, { incremental: true })).allowsIncremental).toBe(true)
   expect(statSync(join(root, CLASS)).mtimeMs).toBeGreaterThanOrEqual(startedAt - 1)
   expect(statSync(join(root, TABLE)).mtimeMs).toBe(1_000_000)
+  expect(statSync(join(root, 'Fleet/Fleet/AxClass/New.xml')).mtimeMs).toBe(2_500_000)
   expect(await outdated()).toBeNull()
 })
 
