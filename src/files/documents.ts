@@ -292,7 +292,7 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
       // Undo must not make a save remove changes of the file that were never added to the unsaved edits.
       if (hadEdits) disk.file = receiveDiskText(disk.file, { hash: textHash(text), text })
       const hasHistory = model.canUndo() || model.canRedo()
-      const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : redo.replaceText
+      const replace = disk.isBeforeRename && !hasHistory ? replaceFirstText : redo.reloadText
       if (hadEdits) replace(model, text)
       else redo.keepDuring(model, text, () => replace(model, text))
     }
@@ -376,7 +376,7 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
       redo.keepDuring(model, merged, () => {
         // If Undo goes on to the user's last edit, only that one is shown.
         if (file.mergedVersions.includes(version)) replaceText(model, merged, { before: [], after: () => [] })
-        else redo.replaceText(model, merged)
+        else redo.reloadText(model, merged)
       })
     }
     if (textHash(text) === textHash(model.getValue())) return loadText(model, text)

@@ -53,7 +53,7 @@ export function createRedoKeeper({
     },
 
     /** Replaces the text. Undo goes to the change, so that the user sees it, but Redo to where the user was typing. */
-    replaceText(model: TextModel, text: string): void {
+    reloadText(model: TextModel, text: string): void {
       const views = createHiddenViews()
       views.set(model, viewOf(model))
       const selections = () => {
