@@ -83,8 +83,8 @@ export function filesRelatedBy(index: IndexHandle, tables: string[], field: stri
 }
 
 /**
- * Returns the relative paths of the reports that can have a data set from the class or table. Its query is
- * `SELECT * FROM Class.Table`, and its fields have aliases such as `Table.1.Field`.
+ * Returns the relative paths of the reports that can have a data set from the class, table or query. Its query is
+ * `SELECT * FROM Class.Table` or `SELECT * FROM Query`, and its fields have aliases such as `Table.1.Field`.
  */
 export function reportsWithDataSetOf({ db }: IndexHandle, name: string): string[] {
   const queries = db

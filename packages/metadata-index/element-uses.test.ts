@@ -76,7 +76,7 @@ const FILES = {
   ...element(
     'AxReport',
     'Trips',
-    '<DataSets><AxReportDataSet><Name>Trips</Name><Query>SELECT * FROM TripDP.TripTmp</Query></AxReportDataSet></DataSets>',
+    '<DataSets><AxReportDataSet><Name>Trips</Name><Query>SELECT * FROM TripDP.TripTmp</Query></AxReportDataSet><AxReportDataSet><Name>Cars</Name><Query>SELECT * FROM AllCars</Query></AxReportDataSet></DataSets>',
   ),
   ...element('AxSecurityRole', 'Driver'),
   ...element('AxSecurityPolicy', 'OwnCars', '<RoleName>Driver</RoleName>'),
@@ -88,7 +88,7 @@ test.each([
   ['AxTable', 'Car', ['Car m0', 'Cars', 'ReadCars', 'Van classDeclaration m0']],
   ['AxClass', 'SlowAttribute', ['Slug classDeclaration m0']],
   ['AxClass', 'Approve', ['BuyCar', 'CheckCar']],
-  ['AxQuery', 'AllCars', ['CarList', 'CarReport']],
+  ['AxQuery', 'AllCars', ['CarList', 'CarReport', 'Trips']],
   ['AxClass', 'TripDP', ['Trips']],
   ['AxTable', 'TripTmp', ['Trips']],
   ['AxTable', 'Trip', []],

@@ -47,6 +47,7 @@ export function findElementUses(index: IndexHandle, type: string, name: string):
 /** By the type of an element, what matches its name in the data set of a report. */
 const DATA_SET: Partial<Record<string, (name: string) => RegExp>> = {
   AxClass: (name) => new RegExp(`<Query>[^<]*\\bfrom\\s+${name}\\.`, 'i'),
+  AxQuery: (name) => new RegExp(`<Query>[^<]*\\bfrom\\s+${name}\\s*<`, 'i'),
   AxTable: (name) => new RegExp(`<Query>[^<]*\\bfrom\\s+\\w+\\.${name}\\s*<|<Alias>${name}\\.`, 'i'),
 }
 
