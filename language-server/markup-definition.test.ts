@@ -174,6 +174,12 @@ test('a name in markup leads to what its property names', async () => {
       ['AxForm/Car:7 Grid'],
       'Car.Fleet',
     ],
+    [
+      'AxFormExtension',
+      `<ControlModifications><AxExtensionModification><PropertyModifications><AxPropertyModification><Name>GroupBy</Name><Value>Wid|th</Value></AxPropertyModification></PropertyModifications></AxExtensionModification></ControlModifications>\n${control('').replace('New', 'Width')}`,
+      ['New:4 Width'],
+      'Car.Fleet',
+    ],
     ['AxForm', control('').replace('New', 'Ne|w'), ['New:3 New']],
     ['AxForm', '<Label>@Fleet:C|ar</Label>', []],
     ['AxForm', '<Label>C|ar</Label>', undefined],

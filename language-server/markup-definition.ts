@@ -147,9 +147,10 @@ function* partsNamed(place: Place, { kind, name }: PartReference): Generator<Mem
   }
 }
 
-/** Whether a control is in the grid of a property. The property can also be changed by an extension of the form. */
+/** Whether a control is in the grid of a property. An extension can change the property without having the grid. */
 function isColumn({ uri, text, property }: Place, control: Location | null): boolean {
-  if (!control || canonicalFileUriKey(control.uri) !== canonicalFileUriKey(uri)) return control !== null
+  if (property.path[0]!.tag === 'AxPropertyModification') return true
+  if (!control || canonicalFileUriKey(control.uri) !== canonicalFileUriKey(uri)) return false
   const { line, character } = control.range.start
   return isInGrid(property, new LineStarts(text).offsetAt(line, character))
 }

@@ -854,16 +854,18 @@ test('a grid is grouped by one of its controls or, without one of that name, by 
   const form = `<AxForm>\n<Name>Cars</Name>
 <DataSources><AxFormDataSource><Name>Car</Name><Table>Car</Table></AxFormDataSource></DataSources>
 <Design><Controls>${grid('Grid', 'Rate', 'Rate')}${grid('Other', 'Any', 'rate')}</Controls></Design>\n</AxForm>`
+  const extension = `<AxFormExtension>\n<Name>Cars.Fleet</Name>\n${grid('New', 'Speed', 'Speed')}\n</AxFormExtension>`
   const root = tempFolder({
     'Fleet/Fleet/AxForm/Cars.xml': form,
+    'Fleet/Fleet/AxFormExtension/Cars.Fleet.xml': extension,
     'Fleet/Fleet/AxTable/Car.xml':
       '<AxTable>\n<Name>Car</Name>\n<Fields><AxTableField>\n<Name>Rate</Name>\n</AxTableField></Fields>\n</AxTable>',
   })
   const { open, request, formatLocations } = await startInProcess(root)
-  const find = async (marked: string) => {
+  const find = async (marked: string, xml = form, file = 'AxForm/Cars.xml') => {
     await open(
-      form.replace(marked.replace('|', ''), marked),
-      `${pathToFileURL(root).pathname.slice(1)}/Fleet/Fleet/AxForm/Cars.xml`,
+      xml.replace(marked.replace('|', ''), marked),
+      `${pathToFileURL(root).pathname.slice(1)}/Fleet/Fleet/${file}`,
     )
     return formatLocations(await request<Location[]>('textDocument/references', { context: {} }))
   }
@@ -873,6 +875,10 @@ test('a grid is grouped by one of its controls or, without one of that name, by 
   expect(await find('<GroupBy>ra|te')).toEqual([
     'AxForm/Cars.xml <GroupBy>[rate]</GroupBy>',
     'AxTable/Car.xml <Name>[Rate]</Name>',
+  ])
+  expect(await find('<GroupBy>Spe|ed', extension, 'AxFormExtension/Cars.Fleet.xml')).toEqual([
+    'AxFormExtension/Cars.Fleet.xml <Name>[Speed]</Name>',
+    'AxFormExtension/Cars.Fleet.xml <GroupBy>[Speed]</GroupBy>',
   ])
 })
 

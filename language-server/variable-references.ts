@@ -169,7 +169,7 @@ function* partNamesInMarkup(
   text: string,
   { owner, name, partType = '' }: ClassField,
 ): Generator<number, void, void> {
-  const form = /<AxForm[\s>][\s\S]*?<Name>(\w+)</.exec(text.slice(0, MAX_HEADER_LENGTH))?.[1]
+  const form = /<AxForm(?:Extension)?[\s>][\s\S]*?<Name>(\w+)[.<]/.exec(text.slice(0, MAX_HEADER_LENGTH))?.[1]
   if (!form || !isSameName(form, owner)) return
   const isControl = partType.endsWith('Control')
   const propertyAt = createPropertyFinder(text)
