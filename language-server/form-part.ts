@@ -36,6 +36,15 @@ export function formPartAt(xml: string, offset: number): FormPart {
   return kind && name ? `${kind}.${name}` : null
 }
 
+/** Returns the offset of the first method of a part in the form's XML, or -1. */
+export function startOfPartMethods(xml: string, formPart: string): number {
+  const [kind, name] = formPart.split('.')
+  const found = new RegExp(`${partHeader(kind!, name!)}<Methods>`, 'i').exec(xml)
+  return found ? found.index + found[0].length : -1
+}
+
+/** What precedes the methods of a part. */
+const partHeader = (kind: string, name: string) =>
+  `<(${kind})>\\s*<(?:Name|DataField)>(${name})</\\w+>\\s*(?:<Type>\\w*</Type>\\s*)?`
+const PART_HEADER = new RegExp(`${partHeader('DataSource|Control|Field', '\\w+')}$`)
 const MAX_PART_HEADER_LENGTH = 300
-const PART_HEADER =
-  /<(DataSource|Control|Field)>\s*<(?:Name|DataField)>(\w+)<\/\w+>\s*(?:<Type>\w*<\/Type>\s*)?$/

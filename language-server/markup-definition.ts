@@ -10,6 +10,7 @@ import { type Element, type ElementPart, readElement } from '@tarn-forge/metadat
 import { namedElementTypes, RECORD_TYPES } from '@tarn-forge/xml-metadata/named-elements'
 import type { Location } from 'vscode-languageserver/node'
 import { elementDeclarations } from './element-declarations'
+import { formPartNamed, startOfPartMethods } from './form-part'
 import { type MarkupProperty, propertyAt } from './markup-property'
 import {
   indexedMembers,
@@ -222,7 +223,7 @@ function* methodsOfForm({
       : { uri: locationOf(workspace, form.file_path, { line: 0, character: 0 }, 0).uri, text }
   })
   for (const { uri: file, text } of [...texts, { uri, text: ownText }]) {
-    const start = dataSource ? startOfMethods(text, dataSource) : 0
+    const start = dataSource ? startOfPartMethods(text, formPartNamed('DataSource', dataSource)) : 0
     const methods = start === -1 ? '' : text.slice(start, text.indexOf('</Methods>', start))
     for (const found of methods.matchAll(/<Method>\s*<Name>(\w+)<\/Name>/g)) {
       if (!isSameName(found[1]!, name)) continue
@@ -233,14 +234,6 @@ function* methodsOfForm({
   }
   const extended = dataSource ? `formDataSourceStr(${elementName}, ${dataSource})` : `formStr(${elementName})`
   yield* membersOfExtensions(workspace, extended, name)
-}
-
-/** Returns where the code of a form has the methods of the data source, or -1. */
-function startOfMethods(text: string, dataSource: string): number {
-  for (const { index, 1: name } of text.matchAll(/<DataSource>\s*<Name>(\w+)<\/Name>/g)) {
-    if (isSameName(name!, dataSource)) return index
-  }
-  return -1
 }
 
 function locateInText({ uri }: Place, { name, at }: ElementPart): Location {

@@ -7,7 +7,14 @@ import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { extractXppRegions } from './cdata'
 import { type CodePosition, type CodeText, locationInDocument } from './code-position'
-import { type FormPart, formPartAt, formPartNamed, formPartOfType, typeOfFormPart } from './form-part'
+import {
+  type FormPart,
+  formPartAt,
+  formPartNamed,
+  formPartOfType,
+  startOfPartMethods,
+  typeOfFormPart,
+} from './form-part'
 import {
   baseTableIn,
   declaredFields,
@@ -173,15 +180,15 @@ function readTypes(code: CodePosition, header: CodeText): TypesAt {
   }
   const partTypes = new Map<string, OwnType | null>()
   const readPartType = (typeName: string): OwnType | null => {
-    const [kind, partName] = formPartOfType(typeName)?.split('.') ?? []
-    if (!partName) return null
-    const start = `<${kind}>\\s*<Name>${partName}</Name>\\s*(?:<Type>\\w*</Type>\\s*)?<Methods>`
-    const found = new RegExp(start, 'i').exec(text)
+    const formPart = formPartOfType(typeName)
+    const [kind, partName] = formPart?.split('.') ?? []
+    if (!formPart || !partName) return null
+    const start = startOfPartMethods(text, formPart)
     return {
       name: typeName,
       base: null,
       isRecord: false,
-      members: found ? methodsAround(found.index + found[0].length) : [],
+      members: start === -1 ? [] : methodsAround(start),
       extensionTarget: `form${kind}Str(${name}, ${partName})`,
     }
   }

@@ -319,6 +319,8 @@ describe('in a form and its extensions', () => {
   })
   const age =
     'AxForm/Rates.xml <Method><Name>[age]</Name><Source><![CDATA[display int age() { }]]></Source></Method>'
+  const modified =
+    'AxForm/Rates.xml <Method><Name>[modified]</Name><Source><![CDATA[void modified() { }]]></Source></Method>'
   const wait = 'AxClass/Form_Extension.xml <Name>[wait]</Name>'
   const wash = 'AxClass/Cars_Extension.xml <Name>[wash]</Name>'
   test.each([
@@ -327,6 +329,7 @@ describe('in a form and its extensions', () => {
     ['formDataSourceStr(Rates, Cars)', 'this.ag|e();', age],
     ['formDataSourceStr(Rates, Cars)', 'next ag|e();', age],
     ['formDataSourceStr(Rates, Cars)', 'element.wai|t();', wait],
+    ['formDataFieldStr(Rates, Cars, Rate)', 'next modi|fied();', modified],
     ['formControlStr(Rates, Cars_control)', 'element.wai|t();', wait],
   ])('%s: %s', async (target, code, expected) => {
     const root = tempFolder({

@@ -95,7 +95,9 @@ export const FLEET_BINDINGS: Record<string, string> = {
     'Rates',
     `<SourceCode><DataSources><DataSource><Name>Cars</Name><Methods>
 <Method><Name>age</Name><Source><![CDATA[display int age() { }]]></Source></Method>
-</Methods></DataSource></DataSources></SourceCode>
+</Methods><Fields><Field><DataField>Rate</DataField><Methods>
+<Method><Name>modified</Name><Source><![CDATA[void modified() { }]]></Source></Method>
+</Methods></Field></Fields></DataSource></DataSources></SourceCode>
 <DataSources>
 <AxFormDataSource><Name>Cars</Name><Table>Vehicle</Table><Fields>
 <AxFormDataSourceField><DataField>Rate</DataField></AxFormDataSourceField>
