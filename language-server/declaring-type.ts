@@ -81,10 +81,10 @@ export function createDeclaringType(
   const headers = declaring.flatMap((type) => headerOf(type) ?? [])
   const extendedForm = headers.find(({ extended }) => extended?.formPart !== undefined)?.extended
   const formPart = declaredInForm === undefined ? extendedForm?.formPart : declaredInForm
-  const isForm = formPart !== undefined
+  const isOfForm = formPart !== undefined
   /** A form's method can be declared in an extension class, too. */
   const isWanted = ({ type }: { type: string }) =>
-    type === 'AxForm' ? isForm : !isForm || (type === 'AxClass' && declaredInForm === undefined)
+    type === 'AxForm' ? isOfForm : !isOfForm || (type === 'AxClass' && declaredInForm === undefined)
   const declarationsIn = (type: string) =>
     method === null ? [] : methodsOf(workspace, type, method).filter(isWanted)
   const methods = declaring.flatMap(declarationsIn)
@@ -102,7 +102,7 @@ export function createDeclaringType(
   )
   const isRecord = RECORD_TYPES.some((type) => kinds.has(type))
   const isStatic = methods.some(({ modifiers }) => /\bstatic\b/i.test(modifiers))
-  const own = keysOf(isForm ? [...declaring, extendedForm?.element ?? []].flat() : ownTypes)
+  const own = keysOf(isOfForm ? [...declaring, extendedForm?.element ?? []].flat() : ownTypes)
   const derivedTables = isRecord ? ownTypes.flatMap((name) => tableAndDerived(workspace.index, name)) : []
   const names = uniqueByName([...ownTypes, ...derivedTables], (name) => name)
   const bases = ownTypes.flatMap((name) => [
@@ -111,7 +111,7 @@ export function createDeclaringType(
   ])
   const family = keysOf([...names, ...bases])
   const derived = keysOf(derivedTables)
-  const ofAnyType = new Set([...(isRecord ? ANY_RECORD : ['object']), ...(isForm ? ANY_FORM : [])])
+  const ofAnyType = new Set([...(isRecord ? ANY_RECORD : ['object']), ...(isOfForm ? ANY_FORM : [])])
   /** Whether the type extends one that isn't indexed, whose own base types are not known. */
   const hasUnknownBase = [...family].some((name) => !ANY_RECORD.includes(name) && headerOf(name) === null)
   const relations = new Map<string, Relation>()
@@ -128,7 +128,7 @@ export function createDeclaringType(
 
   function findRelation(type: string): Relation {
     const ancestors = [...keysOf(withAncestors(type))]
-    if (isForm) {
+    if (isOfForm) {
       // Only in an extension class of the form, "this" is the form.
       const extended = headerOf(type)?.extended
       if (extended?.formPart !== undefined && own.has(extended.element.toLowerCase()))
@@ -169,7 +169,7 @@ export function createDeclaringType(
     methodNames: methods.map(({ name }) => name),
     own,
     declares(owner, ownerPart) {
-      const extended = isForm && ownerPart === undefined ? headerOf(owner)?.extended : null
+      const extended = isOfForm && ownerPart === undefined ? headerOf(owner)?.extended : null
       const { element, formPart: part } = extended ?? { element: owner, formPart: ownerPart }
       return own.has(element.toLowerCase()) && isSameFormPart(part, formPart)
     },

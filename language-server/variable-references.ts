@@ -41,7 +41,7 @@ export function findVariableReferences(
   const { name, declaration: found } = resolved
   if (!found || name === '') return null
   if (found.kind === 'local') return findLocalVariable(code, resolved)
-  if (!found.owner || !(isClassField(found) || isFormPart(found))) return null
+  if (!found.owner || !(isClassField(found) || isFormVariable(found))) return null
   return findClassField(parser, code, workspace, { ...found, owner: found.owner, name })
 }
 
@@ -72,7 +72,7 @@ export function findPartReferences(
 ): Steps<FoundReferences> {
   const owner = readElement(document.text)?.name.replace(/\..*/, '') ?? ''
   const part = { owner, name, kind: 'part', partType: type } as const
-  if (parser && isFormPart(part)) return findClassField(parser, { document }, workspace, part)
+  if (parser && isFormVariable(part)) return findClassField(parser, { document }, workspace, part)
   const namesPart = ({ token }: WordInCode) =>
     functionAround(token)?.arguments.some((argument) => isSameName(argument, owner)) ?? false
   const declaring = findElements(workspace.index, owner).map(({ file_path }) => file_path)
@@ -93,7 +93,7 @@ const isClassField = ({ kind, partType }: Pick<NameDeclaration, 'kind' | 'partTy
   kind === 'field' && partType === undefined
 
 /** Whether the name is the variable that a form declares for a data source or control. */
-const isFormPart = ({ kind, partType = '' }: Pick<NameDeclaration, 'kind' | 'partType'>) =>
+const isFormVariable = ({ kind, partType = '' }: Pick<NameDeclaration, 'kind' | 'partType'>) =>
   kind === 'part' && /^(?:AxForm.*)?(?:DataSource|Control)$/.test(partType)
 
 interface ClassField extends Pick<NameDeclaration, 'kind' | 'partType' | 'isPublic'> {
@@ -110,7 +110,7 @@ function* findClassField(
 ): Steps<FoundReferences> {
   const offsetsIn = (uri: string, text: string) =>
     [
-      ...(isFormPart(field) ? partNamesInMarkup(text, field) : []),
+      ...(isFormVariable(field) ? partNamesInMarkup(text, field) : []),
       ...fieldOffsets(parser, { uri, text }, workspace, field),
     ].toSorted((a, b) => a - b)
   const uriOf = (file: string) => locationOf(workspace!, file, { line: 0, character: 0 }, 0).uri
@@ -138,7 +138,7 @@ function* findClassField(
 function filesWithField(workspace: WorkspaceIndex, field: ClassField): string[] {
   const { owner, name } = field
   // Intrinsic functions can name the parts of a form everywhere.
-  const isPublic = field.isPublic || isFormPart(field)
+  const isPublic = field.isPublic || isFormVariable(field)
   const { index } = workspace
   const subclassesOf = index.db
     .prepare<[string], string>('SELECT name FROM elements WHERE base_class = ?')
@@ -195,7 +195,7 @@ function* fieldOffsets(
   field: ClassField,
 ): Generator<number, void, void> {
   const { owner, name } = field
-  const isSameKind = isFormPart(field) ? isFormPart : isClassField
+  const isSameKind = isFormVariable(field) ? isFormVariable : isClassField
   for (const [code, offsets] of codePositionsIn(parser, document, wordOffsets(document.text, name))) {
     const resolver = createNameResolver(code, workspace)
     for (const offset of offsets) {
