@@ -88,7 +88,20 @@ export function selectInput(options: readonly SelectOption[], { value, ...props 
 export function cancelableSelect(options: readonly SelectOption[], props?: SelectProps): HTMLSelectElement {
   const select = selectInput(options, props)
   select.classList.add('cancelable-select')
+  // After a shortcut such as Ctrl+P, the open list would cover what has the focus now.
+  select.addEventListener('focusout', ({ target, relatedTarget }) => {
+    const isLeavingList = target instanceof HTMLOptionElement && relatedTarget instanceof Node
+    if (isLeavingList && !select.contains(relatedTarget)) closeOpenList()
+  })
   return select
+}
+
+/** A select has no method for it, but a new popover closes those that are open. */
+function closeOpenList() {
+  const popover = h('div', { popover: 'auto' })
+  document.body.append(popover)
+  popover.showPopover()
+  popover.remove()
 }
 
 /** A drop-down whose change has an effect at once, such as a checkout. Only Enter or a click chooses an option. */
@@ -122,7 +135,12 @@ export function setOptions(
   const isUnchanged =
     elements.length === select.length &&
     elements.every((option, index) => option.isEqualNode(select.item(index)))
-  if (!isUnchanged) select.replaceChildren(...elements)
+  if (!isUnchanged) {
+    const focused = [...select.options].find((option) => option === document.activeElement)
+    select.replaceChildren(...elements)
+    // Without a focused option, the list that `cancelableSelect` shows would ignore the keyboard.
+    if (focused) (elements.find((option) => option.value === focused.value) ?? elements[0])?.focus()
+  }
   if (value === undefined) select.selectedIndex = elements.findIndex((option) => !option.disabled)
   else if (select.value !== value) select.value = value
 }

@@ -12,7 +12,7 @@ import type * as suggestionField from './suggestion-field'
 declare const { formButton }: typeof buttons
 declare const { createChecklist }: typeof checklist
 declare const { createEditableRows }: typeof editableRows
-declare const { createTextField, textInput }: typeof fields
+declare const { actionSelect, createTextField, setOptions, textInput }: typeof fields
 declare const { openModalDialog }: typeof modalDialog
 declare const { addSuggestions }: typeof suggestionField
 declare global {
@@ -67,6 +67,18 @@ test('a checklist keeps the checks of filtered rows, and is one Tab stop that sk
   await press('ArrowDown', 'ArrowDown', 'Space', 'Tab')
   expect(await page.evaluate(() => models.checkedValues())).toEqual(['Platform', 'FleetC'])
   expect(await texts(':focus')).toEqual(['OK'])
+})
+
+test('an open list stays usable when its options change, and closes when a shortcut moves the focus', async () => {
+  await page.evaluate(() => showForm(actionSelect(['main', 'release', 'topic'], {})))
+  await press('ArrowDown', 'ArrowDown')
+  await page.$eval('#form select', (select) =>
+    setOptions(select, ['fix', 'main', 'release', 'topic'], 'main'),
+  )
+  await press('ArrowDown')
+  expect(await texts('option:focus')).toEqual(['topic'])
+  await page.focus('#form button')
+  expect([await texts('select:open'), await texts(':focus')]).toEqual([[], ['OK']])
 })
 
 const showSuggestionField = () =>
