@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { PassThrough } from 'node:stream'
 import { expect, test } from 'vitest'
 
@@ -19,8 +20,9 @@ test('a terminal that prints nothing holds up neither the program nor its end', 
 
 test('the last lines are printed', async () => {
   const program = new PassThrough()
-  const printer = startPrinter('process.stdin.pipe(process.stdout)')
+  const printer = startPrinter('process.stdout.write("started"); process.stdin.pipe(process.stdout)')
   const output = printOutput([program], printer)
+  await once(printer.stdout, 'data')
   let printed = ''
   printer.stdout.on('data', (chunk) => (printed += chunk))
   program.end('Größe\n')
