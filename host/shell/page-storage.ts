@@ -28,7 +28,7 @@ interface Copy {
 }
 
 const WRITE_DEBOUNCE_MS = 500
-/** The start waits for this, and falls back to a plain window. */
+/** The start waits for this, and then uses what the browser itself has stored. */
 const PAGE_TIMEOUT_MS = 5_000
 /** At the first start, while the web app is installed, the browser also sets up its profile. */
 const FIRST_PAGE_TIMEOUT_MS = 30_000
