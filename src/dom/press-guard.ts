@@ -18,8 +18,8 @@ const SINGLE_PRESS = '[data-single-press], .codelens-decoration *'
 const LIST = `${ROW}, select, [role="menu"], [role="tree"], [role="listbox"]`
 /** Where a click does something else than in a text. One on a toast or beside a dialog closes it. */
 const CONTROL = `${LIST}, ${BUTTON}, input:not(${TEXT}), [role="checkbox"], .xpp-toast, .dialog-backdrop`
-/** A press hits the nearest of these. Text between controls is one target with the part of the page around it. */
-const TARGET = `${TEXT}, ${ROW}, ${BUTTON}, select, input, dialog, [role], [tabindex], body > *`
+/** A press hits the nearest of these, or else the bare ground. A dialog is ground inside its backdrop. */
+const TARGET = `${TEXT}, ${CONTROL}, dialog, [role="dialog"]`
 
 /** What a press has hit, as it was then. */
 interface Hit {
