@@ -63,14 +63,18 @@ export function hasMethodInClass(code: string): boolean {
 export const COMMENTS_AND_STRINGS =
   /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|@"[^"]*"?|@'[^']*'?|"(?:\\.|[^"\\\n])*"?|'(?:\\.|[^'\\\n])*'?/g
 
-const BRACES = new RegExp(`${COMMENTS_AND_STRINGS.source}|[{}]`, 'g')
+const BRACES_AND_SEMICOLONS = new RegExp(`${COMMENTS_AND_STRINGS.source}|[{};]`, 'g')
 
-/** Whether text follows the closing brace of the first method. Saves parsing most of the other methods. */
+/**
+ * Whether text follows the end of the first method: its closing brace, or its semicolon if it is abstract. Saves parsing
+ * most of the other methods.
+ */
 export function hasCodeAfterMethod(code: string): boolean {
   let depth = 0
-  for (const { 0: token, index } of code.matchAll(BRACES)) {
+  for (const { 0: token, index } of code.matchAll(BRACES_AND_SEMICOLONS)) {
     if (token === '{') depth++
-    else if (token === '}' && --depth <= 0) return code.slice(index + 1).trim() !== ''
+    else if (token === '}') depth--
+    if ((token === '}' || token === ';') && depth <= 0) return code.slice(index + 1).trim() !== ''
   }
   return false
 }

@@ -112,6 +112,7 @@ test.each([
   ['a closing brace is indented otherwise', '    void old()\n    {\n  }'],
   ['a brace is on the line of the method', '    void old() {\n        if (a) {\n        }\n    }'],
   ['comments and attributes have braces', '/* {\n} */\n// {0}\n    [A("{")]\n    void old()\n    {\n    }'],
+  ['it is abstract', '    abstract void old(str a = ";");'],
   ['parameters are on several lines', '    void old(\n        int a,\n        str b = @"{\\")\n    {\n    }'],
 ])('a method is moved from below another: %s', (_name, code) => {
   const [before, after] = [[method('old', `${code}\n\n${run}`)], [method('old', code), method('run', run)]]
