@@ -72,6 +72,18 @@ test('bookmarks are set by keys, follow their lines, and keep them after a save'
   await expect.poll(glyphs).toBe(0)
 })
 
+test('a bookmark stays with its text if the line is joined with the one above and split again', async () => {
+  await open('one\ntwo')
+  await toggleAt(2, '1')
+  await page.evaluate(() => {
+    editor.setSelection(new workbench.monaco.Range(1, 4, 2, 1))
+    editor.trigger('test', 'type', { text: ' ' })
+    editor.trigger('test', 'type', { text: '\n' })
+  })
+  expect(await rows()).toEqual(['1 Ln 2 two'])
+  await page.click('[title="Clear bookmarks in a.xpp"]')
+})
+
 const SAVED_TEXT = 'one\ntwo\nthree'
 const insertLineAtTop = () =>
   page.evaluate(

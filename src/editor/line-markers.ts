@@ -77,14 +77,19 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
   }
 
   function draw(model: TextModel) {
-    const shown = [...(decorations.get(model)?.values() ?? [])]
+    const shown = decorations.get(model) ?? new Map<string, string>()
     const markers = owner.markersIn(model.uri.toString())
-    if (shown.length + markers.length === 0) return
+    if (shown.size + markers.length === 0) return
+    const rangeOf = ({ id, line }: Marker) => {
+      const range = shown.has(id) ? model.getDecorationRange(shown.get(id)!) : null
+      // If the line was joined with the one above, the marker stays with its own statement.
+      return range?.startLineNumber === line ? range : lineAnchor(model, line)
+    }
     const stickiness = monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges
     const ids = model.deltaDecorations(
-      shown,
+      [...shown.values()],
       markers.map((marker) => ({
-        range: lineAnchor(model, marker.line),
+        range: rangeOf(marker),
         options: { stickiness, ...owner.decorationOf(marker) },
       })),
     )
