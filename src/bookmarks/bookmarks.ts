@@ -41,10 +41,10 @@ export function createBookmarks(
 
     /** Reloads from storage, which other windows also write. */
     reload() {
-      const known = new Set(bookmarks.list().map(({ id }) => id))
+      const known = new Map(bookmarks.list().map(({ id, line }) => [id, line]))
       stored = read()
-      const added = bookmarks.list().filter(({ id }) => !known.has(id))
-      for (const { id, uri, line, preview } of added) {
+      const changedLines = bookmarks.list().filter(({ id, line }) => known.get(id) !== line)
+      for (const { id, uri, line, preview } of changedLines) {
         const present = presentLine(uri, line)
         if (present !== line) unsavedMoves.set(id, { uri, line: present, preview })
       }

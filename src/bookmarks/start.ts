@@ -17,7 +17,7 @@ const FOLDING_COMMANDS = [
 ]
 
 export function startBookmarks(workbench: Workbench): void {
-  const { monaco, editorGroups, movedLines, layout, keyChords, opener } = workbench
+  const { monaco, documents, editorGroups, movedLines, layout, keyChords, opener } = workbench
   const presentLine = (file: string, line: number) => movedLines.atPresentLine({ file, line }).line
   const bookmarks = createBookmarks(localStorage, presentLine)
   const tracker = trackBookmarks(workbench, bookmarks)
@@ -42,7 +42,10 @@ export function startBookmarks(workbench: Workbench): void {
     })),
   )
 
-  listen(window, 'storage', ({ key }) => key === BOOKMARKS_KEY && bookmarks.reload())
+  listen(window, 'storage', ({ key }) => {
+    // Their lines can be those of a text that this window is still reading.
+    if (key === BOOKMARKS_KEY) documents.waitForWrites().then(bookmarks.reload).catch(reportUnexpected)
+  })
 
   followState(bridge.context.get, bridge.context.onChanged, ({ workspace, root }) =>
     bookmarks.useRoot(workspace ?? (root || null)),

@@ -177,6 +177,7 @@ test('a breakpoint stays with its indented statement', async () => {
       deleted,
     )
   const expectLine = async (line: number) => expect(await shownLines()).toEqual([line])
+  await host.answer('files.read', null)
   await page.evaluate((uri) => {
     workbench.editorGroups.openInActiveGroup(uri, 'c.xpp', '{\n    one();\n}', 'plaintext')
     workbench.editorGroups.activeEditor().setPosition({ lineNumber: 2, column: 1 })

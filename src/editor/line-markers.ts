@@ -21,7 +21,7 @@ interface MarkerOwner<Marker> {
  */
 export function trackLineMarkers<Marker extends { id: string; line: number }>(
   monaco: typeof Monaco,
-  documents: Pick<Documents, 'onDidLoad' | 'onDidMerge' | 'onDidSave'>,
+  documents: Pick<Documents, 'onDidLoad' | 'onDidChangeFile' | 'onDidSave'>,
   movedLines: Pick<MovedLines, 'savedLine'>,
   owner: MarkerOwner<Marker>,
 ) {
@@ -31,8 +31,8 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
   for (const model of monaco.editor.getModels()) track(model)
   monaco.editor.onDidCreateModel(track)
   documents.onDidSave((uri) => save(uri))
-  // The markers have followed a change by another program. Only one window may store that, so that none moves them again.
-  documents.onDidMerge(({ uri }) => {
+  // Only one window may store where a change by another program has moved the markers, so that none moves them again.
+  documents.onDidChangeFile(({ uri }) => {
     if (wasFocusedLast()) save(uri.toString())
   })
   documents.onDidLoad((uri, hadEdits) => {

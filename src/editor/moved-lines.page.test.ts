@@ -81,6 +81,32 @@ test('a finding in a saved text follows the unsaved edits that were merged with 
   expect(await lineOf({ line: 3, textHash: textHash('one\ntwo\nthree') })).toBe(5)
 })
 
+test('a finding in a saved text is followed while its changes wait for Redo', async () => {
+  const file = 'file:///aot/d.xpp'
+  const changed = 'new\none\ntwo'
+  await page.evaluate(
+    (file, changed) => {
+      const { documents, editorGroups } = workbench
+      answers['files.read'] = null
+      editorGroups.openInActiveGroup(file, 'd.xpp', 'one\ntwo', 'plaintext')
+      documents.track(editorGroups.activeEditor().getModel()!)
+      const editor = editorGroups.activeEditor()
+      editor.trigger('test', 'type', { text: '\n' })
+      editor.pushUndoStop()
+      editor.trigger('test', 'type', { text: '\n' })
+      editor.trigger('test', 'undo', null)
+      answers['files.read'] = changed
+      documents.refresh()
+    },
+    file,
+    changed,
+  )
+  const lineOfTwo = () =>
+    page.evaluate((file) => workbench.movedLines.atPresentLine({ file, line: 3 }).line, file)
+  await expect.poll(lineOfTwo).toBe(3)
+  expect(await page.evaluate(() => workbench.editorGroups.activeEditor().getValue())).toBe('\none\ntwo')
+})
+
 test('a hit in a file is opened where unsaved edits have moved it', async () => {
   const cursor = await page.evaluate(async () => {
     const { editorGroups, opener } = workbench

@@ -1,4 +1,5 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { textHash } from '@tarn-forge/common/text-hash'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { Documents } from '../files/documents'
 import type { TextModel } from './editor-types'
@@ -56,7 +57,7 @@ export function trackMovedLines(
   monaco: Pick<typeof Monaco, 'editor'>,
   documents: Pick<
     Documents,
-    'onDidLoad' | 'onDidMerge' | 'onWillSave' | 'onDidSave' | 'onRename' | 'diskHash'
+    'onDidLoad' | 'onDidChangeFile' | 'onWillSave' | 'onDidSave' | 'onRename' | 'diskHash'
   >,
 ) {
   const histories = new Map<string, History>()
@@ -72,12 +73,12 @@ export function trackMovedLines(
   })
   documents.onDidSave(addSavedText)
   documents.onDidLoad((uri) => addSavedText(uri))
-  documents.onDidMerge((model, text) => {
+  documents.onDidChangeFile((model, text) => {
     const history = histories.get(model.uri.toString())
     if (!history) return
     const [toSaved, fromSaved] = changesToAndFrom(model, text)
     history.changes.push(toSaved)
-    history.savedTexts.push({ hash: documents.diskHash(model), changeCount: history.changes.length })
+    history.savedTexts.push({ hash: textHash(text), changeCount: history.changes.length })
     history.changes.push(fromSaved)
     moved.emit(model.uri.toString())
   })

@@ -99,8 +99,11 @@ export interface Documents {
    * `hadEdits` tells whether unsaved edits were lost.
    */
   onDidLoad(listener: (uri: string, hadEdits: boolean) => void): () => void
-  /** Fires after the document's unsaved text has received a change of its file, which now has this text. */
-  onDidMerge(listener: (model: TextModel, text: string) => void): () => void
+  /**
+   * Fires when the file of a document with unsaved edits has another text, also if its changes wait to be merged or
+   * conflict with the edits. It can fire again with the same text.
+   */
+  onDidChangeFile(listener: (model: TextModel, text: string) => void): () => void
   /** Fires when a document becomes dirty or clean. Disposing a dirty document counts as becoming clean. */
   onDidChangeDirty(listener: (uri: string, dirty: boolean) => void): () => void
   onDidChangeDeleted(listener: (uri: string, deleted: boolean) => void): () => void
@@ -148,7 +151,7 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
   const saving = createEmitter<[uri: string, versionId: number, hash: string]>()
   const saved = createEmitter<[uri: string, versionId?: number]>()
   const loaded = createEmitter<[uri: string, hadEdits: boolean]>()
-  const mergedInto = createEmitter<[model: TextModel, text: string]>()
+  const fileChanged = createEmitter<[model: TextModel, text: string]>()
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
   const deletedChanged = createEmitter<[uri: string, deleted: boolean]>()
 
@@ -355,8 +358,9 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
     const uri = model.uri.toString()
     const disk = track(model)
     disk.mayBeIncomplete = false
-    disk.awaitsEdit = !isSaving && text !== null && dirty.has(uri) && model.canRedo()
-    if (disk.awaitsEdit) return
+    const awaitsEdit = !isSaving && text !== null && dirty.has(uri) && model.canRedo()
+    disk.awaitsEdit = awaitsEdit
+    if (awaitsEdit) return reportFileChange(model, text)
     if (dirty.has(uri)) return mergeText(model, text ?? disk.file.text!)
     if (text === null) return
     loadText(model, text)
@@ -380,9 +384,13 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
       })
     }
     if (textHash(text) === textHash(model.getValue())) return loadText(model, text)
-    if (disk.file.hash === hash) return
-    mergedInto.emit(model, text)
+    if (disk.file.hash !== hash || disk.file.hasConflict) reportFileChange(model, text)
+  }
+
+  function reportFileChange(model: TextModel, text: string) {
+    // The other windows must read the new text before they draw the markers that this one moves.
     if (wasFocusedLast()) windows.postMessage(model.uri.toString())
+    fileChanged.emit(model, text)
   }
 
   return {
@@ -452,7 +460,7 @@ export function createDocuments(editorGroups: Pick<EditorGroups, 'viewsOf' | 're
     onWillSave: saving.on,
     onDidSave: saved.on,
     onDidLoad: loaded.on,
-    onDidMerge: mergedInto.on,
+    onDidChangeFile: fileChanged.on,
     onDidChangeDirty: dirtyChanged.on,
     onDidChangeDeleted: deletedChanged.on,
   }
