@@ -38,7 +38,8 @@ test('closing the last window asks during a deploy, which is then recorded as in
   await close()
   await dialogShows(page, 'Close Anyway', 'Cancel')
   await page.keyboard.press('ArrowLeft')
-  await page.keyboard.press('Enter')
+  // The application can exit before the key is released.
+  await page.keyboard.press('Enter').catch(() => {})
   expect(await exited).toBe(0)
   await expectProcessGone(...pids)
 })

@@ -78,7 +78,8 @@ test('closing and reloading a window with unsaved text ask first', async () => {
 
   await page.click('.titlebar-btn.close')
   await page.waitForSelector(DIALOG)
-  await page.keyboard.press('Enter')
+  // The application can exit before the key is released.
+  await page.keyboard.press('Enter').catch(() => {})
   await exited
   expect(textOnDisk()).toBe('new<a/>')
 })
