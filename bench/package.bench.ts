@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { createDeflateRaw } from 'node:zlib'
 import { removePath } from '@tarn-forge/common/remove-path'
 import { detectToolchain } from '@tarn-forge/compile-bridge'
+import { serializeModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
 import { createBuildRecords } from '../host/build/build-records'
 import { createDeployablePackage } from '../host/package/package-builder'
 import { validateDeployablePackage } from '../host/package/package-validator'
@@ -73,7 +74,7 @@ async function writeModel(folder: string): Promise<string> {
   const bin = join(folder, 'bin')
   await mkdir(bin, { recursive: true })
   await mkdir(join(folder, 'Descriptor'))
-  await writeFile(join(folder, 'Descriptor', 'Fleet.xml'), '<AxModelInfo />')
+  await writeFile(join(folder, 'Descriptor', 'Fleet.xml'), serializeModelDescriptor({ name: 'Fleet' }))
   const content = randomBytes(ASSEMBLY_BYTES)
   for (let offset = 0; offset < content.length; offset += 48)
     content.write('Dynamics.AX.Application.Fleet.Ax', offset)
