@@ -136,10 +136,11 @@ export function setOptions(
     elements.length === select.length &&
     elements.every((option, index) => option.isEqualNode(select.item(index)))
   if (!isUnchanged) {
-    const focused = [...select.options].find((option) => option === document.activeElement)
+    const focused = document.activeElement
+    const hadFocus = focused instanceof HTMLOptionElement && select.contains(focused)
     select.replaceChildren(...elements)
     // Without a focused option, the list that `cancelableSelect` shows would ignore the keyboard.
-    if (focused) (elements.find((option) => option.value === focused.value) ?? elements[0])?.focus()
+    if (hadFocus) (elements.find((option) => option.value === focused.value) ?? elements[0])?.focus()
   }
   if (value === undefined) select.selectedIndex = elements.findIndex((option) => !option.disabled)
   else if (select.value !== value) select.value = value
