@@ -48,7 +48,8 @@ test('skips megabytes of plain text in linear time', () => {
 test('numbers what it sends, and closes once when a pipe breaks', () => {
   const { input, output, seen, transport } = connect()
   expect([transport.send({ a: 'é' }), transport.send({})]).toEqual([1, 2])
-  expect(String(output.read())).toBe(frame('{"a":"é","seq":1}') + frame('{"seq":2}'))
+  // Since Node 26, each call returns one chunk.
+  expect([output.read(), output.read()].join('')).toBe(frame('{"a":"é","seq":1}') + frame('{"seq":2}'))
   output.emit('error', new Error('EPIPE'))
   expect(transport.send({})).toBe(0)
   input.emit('end')
