@@ -2,7 +2,7 @@
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { isWritable, projectRoot } from './project.mjs'
+import { fail, isWritable, projectRoot } from './project.mjs'
 
 export const outDir = join(projectRoot, 'dist', 'app')
 /** A build creates it last, with the time of the build's start. */
@@ -35,9 +35,8 @@ export async function requireUnusedBuild() {
   const program = pathToFileURL(join(outDir, 'build-in-use.mjs')).href
   // Missing before the first build, and incomplete while another process builds.
   const old = await import(program).catch(() => undefined)
-  if (!(await old?.isBuildInUse())) return
-  console.error('Tarnforge is running, and has to be built again. Please close it, then try again.')
-  process.exit(1)
+  if (await old?.isBuildInUse())
+    fail('Tarnforge is running, and has to be built again. Please close it, then try again.')
 }
 
 function newestChange(path) {

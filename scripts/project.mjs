@@ -1,5 +1,5 @@
 // This file imports no npm packages, because they may not be installed yet.
-import { mkdirSync, statSync, utimes, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync, utimes, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { removeLeftoverSync } from '../packages/common/remove-path.mjs'
@@ -14,8 +14,13 @@ const MAX_EPERM_RETRIES = 50
 
 /** Runs `work` under a cross-process lock named after the activity, such as "building". */
 export async function withLock(activity, work) {
-  const lock = join(projectRoot, 'dist', activity)
-  mkdirSync(join(projectRoot, 'dist'), { recursive: true })
+  const folder = join(projectRoot, 'dist')
+  if (!isWritable(existsSync(folder) ? folder : projectRoot))
+    fail(
+      `Tarnforge was not built for this version of Node, and you can't write to ${projectRoot} — ask its owner to run "npm start" there, or use a clone of your own.`,
+    )
+  mkdirSync(folder, { recursive: true })
+  const lock = join(folder, activity)
   for (let attempt = 0; !tryAcquire(lock); attempt++) {
     if (attempt === 10) console.error(`Another process is ${activity} here already…`)
     await new Promise((resolve) => setTimeout(resolve, 100))
@@ -65,4 +70,9 @@ function createLockFolder(lock) {
 
 function release(lock) {
   removeLeftoverSync(lock, console.error)
+}
+
+export function fail(reason) {
+  console.error(reason)
+  process.exit(1)
 }
