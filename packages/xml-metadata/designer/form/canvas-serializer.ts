@@ -11,11 +11,11 @@ import type { WidgetRegistry } from './widget-registry'
 export function canvasToAxForm(document: CanvasDocument, registry: WidgetRegistry): FormDesignContract {
   const toContracts = (ids: string[]) => nodesWithIds(document, ids).map(toContract)
   function toContract(node: CanvasNode): FormControlContract {
-    const element = nodeToRawProperties(node, registry)
+    const properties = nodeElement(node, registry)
     return {
       typeName: rawRecordOf(node).originalType,
-      name: ownText(element.Name),
-      properties: withExtensionProperties(node, element),
+      name: ownText(properties.Name),
+      properties,
       children: toContracts(node.children),
     }
   }
@@ -42,6 +42,11 @@ export function canvasToFormStructure(document: CanvasDocument, registry: Widget
   }
   const name = document.meta.targetElementName || 'Design'
   return { ...toStructure(designNodeOf(document), document.rootIds), name }
+}
+
+/** Returns the XML of a node without its children, as a save would write it. */
+export function nodeElement(node: CanvasNode, registry: WidgetRegistry): XmlNode {
+  return withExtensionProperties(node, nodeToRawProperties(node, registry))
 }
 
 /** Returns the texts of a node's simple properties, as a save would write them. */

@@ -7,6 +7,7 @@ import type { CanvasNode, PropertyValue } from '../document'
 import { followNames, type NameChange, namePlaceOf, renamed, visitNames } from '../name-places'
 import { renamedNodes } from '../session'
 import { STRUCTURED_ROOT_NODE_ID } from '../structured/documents'
+import { nodeElement } from './canvas-serializer'
 import { extensionSettingPlace } from './control-types'
 import type { FormDesignerSession } from './form-designer-session'
 import type { BaseValues } from './form-extension-merge'
@@ -31,7 +32,15 @@ export function clearReferences(session: FormDesignerSession, deleted: CanvasNod
 
 /** Whether anything in the form names the node or a data source inside it. */
 export function isReferredTo(session: FormDesignerSession, node: CanvasNode): boolean {
-  return followCommands(session, [node], partNames(node), nodeName(node)).length > 0
+  const { document, registry } = session
+  return followCommands(session, [node], partNames(node), `${nodeName(node)}2`).some((command) => {
+    if (command.type !== 'set-raw') return true
+    const user = document.nodes[command.nodeId]
+    if (!user?.opaque) return true
+    // The XML that a node was read from keeps the names that were changed or cleared since. A save doesn't write them.
+    const followed = { ...user, opaque: { ...user.opaque, raw: command.raw } }
+    return JSON.stringify(nodeElement(user, registry)) !== JSON.stringify(nodeElement(followed, registry))
+  })
 }
 
 /** Returns the names of a node and of the data sources inside it, which have no nodes but can be referred to. */
