@@ -10,14 +10,22 @@ export interface TreeEntry {
   isEmptyFolder: boolean
 }
 
-/** Lists the files and the empty folders below `root`, depth first. Links are followed. */
-export async function* walkTree(root: string, folder = ''): AsyncGenerator<TreeEntry> {
+/**
+ * Lists the files and the empty folders below `root`, depth first. Links are followed, unless `checkLink` rejects one,
+ * which ends the walk.
+ */
+export async function* walkTree(
+  root: string,
+  folder = '',
+  checkLink?: (path: string) => Promise<void>,
+): AsyncGenerator<TreeEntry> {
   const children = await listFolder(join(root, folder))
   if (children.length === 0 && folder) yield { name: folder, isEmptyFolder: true }
   for (const child of children) {
     const name = folder ? `${folder}/${child.name}` : child.name
+    if (child.isSymbolicLink()) await checkLink?.(join(root, name))
     const target = child.isSymbolicLink() ? await stat(join(root, name)) : child
-    if (target.isDirectory()) yield* walkTree(root, name)
+    if (target.isDirectory()) yield* walkTree(root, name, checkLink)
     else yield { name, isEmptyFolder: false }
   }
 }

@@ -12,6 +12,7 @@ import {
 } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { BuildRecords } from '../build/build-records'
 import { watchOutput } from '../build/watch-output'
+import { isRealPathInside } from '../disk/inside'
 import { createRunFolder } from '../disk/run-folder'
 import { decodeText } from '../disk/text-file'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
@@ -51,6 +52,7 @@ export async function createDeployablePackage(
   if (models.length === 0) throw new Error('nothing to package: no models selected')
   const { folders, packageTemplatePath } = toolchain
   const template = resolveTemplate(request.templateZipPath, packageTemplatePath)
+  for (const model of models) await requireOwnFiles(join(folders.compiled, model))
   options.onProgress?.(`cloning template structure from ${template}`)
 
   const warnings: string[] = []
@@ -89,6 +91,24 @@ async function withStagingFolder<T>(warnings: string[], work: (staging: string) 
       warnings.push(`temporary folder ${staging} could not be removed: ${messageOf(error)}`)
     })
     process.off('exit', removeAtExit)
+  }
+}
+
+/**
+ * The package's folder can come from others, with links to private files of the user. Only the folders with compiled
+ * output may be elsewhere themselves, typically in a repository.
+ */
+async function requireOwnFiles(packageFolder: string) {
+  const folders = ['bin', ...OPTIONAL_PAYLOAD_FOLDERS].map((name) => join(packageFolder, name))
+  for (const folder of folders.filter(existsSync)) {
+    for await (const _file of walkTree(folder, '', checkLink));
+  }
+
+  async function checkLink(link: string) {
+    for (const folder of [packageFolder, ...folders]) if (await isRealPathInside(folder, link)) return
+    throw new Error(
+      `the link ${link} leads out of the package — delete it, or replace it with a copy if the package needs those files`,
+    )
   }
 }
 
