@@ -148,6 +148,13 @@ test('quick clicks at one place close the tabs that follow, whatever their width
   expect(await shown()).toEqual([expect.stringMatching(/^ANN bob cid 0 1 /)])
 })
 
+test('after a close button was clicked, the wheel still stops at the last tab', async () => {
+  await page.click(`${tab('ann')} .editor-tab-close`)
+  await page.mouse.wheel({ deltaY: 500 })
+  await pause(page)
+  expect(await page.evaluate(() => groups.activeGroup().tabsEl.scrollLeft)).toBe(0)
+})
+
 test('Close All asks about each dirty document and stops at the first one that is kept', async () => {
   await markDirty('ann', 'bob')
   await page.click(tab('cid'), { button: 'right' })

@@ -69,6 +69,7 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
 
   strip.role = 'tablist'
   strip.addEventListener('wheel', (event) => strip.scrollBy(event.deltaY, 0), { passive: true })
+  strip.addEventListener('scroll', keepScroll)
   strip.addEventListener('pointerleave', endClosing)
   // A quick drop comes before the first "dragover".
   strip.addEventListener('dragenter', showDropMark)
@@ -234,11 +235,17 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
   /** Until the pointer leaves, quick clicks also close the tabs that take the place of the closed ones. */
   function closeByMouse(tab: Tab) {
     strip.dataset.quickPress = ''
+    keepScroll()
     const next = tabs[tabs.indexOf(tab) + 1]
     // Both put the next close button under the pointer.
     strip.classList.toggle('keeps-scroll', next !== undefined)
     if (next) next.element.style.width = `${tab.element.getBoundingClientRect().width}px`
     closeAsUser([tab.uri])
+  }
+
+  /** While the space after the last tab is kept, the strip can be scrolled back, but no further into that space. */
+  function keepScroll() {
+    strip.style.setProperty('--scroll-end', `${strip.scrollLeft + strip.clientWidth}px`)
   }
 
   function endClosing() {
