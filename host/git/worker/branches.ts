@@ -18,6 +18,7 @@ import {
   requireNoOperation,
   requireUnlocked,
   statInWorkTree,
+  useTerminal,
   workTreePath,
 } from './repository'
 import { isSparseCheckout } from './sparse-checkout'
@@ -44,7 +45,11 @@ export async function checkout(repo: Repository, name: string, create: boolean):
   requireNoOperation(repo)
   requireNoConflicts(repo.index())
   requireUnlocked(repo)
-  if (!exists && !isValidBranchName(name)) throw new Error(`'${name}' is not a valid branch name`)
+  // Git would take a name such as "-f" for an option.
+  if (!isValidBranchName(name)) {
+    const advice = exists ? ` — to rename it, ${useTerminal(repo)}` : ''
+    throw new Error(`'${name}' is not a valid branch name${advice}`)
+  }
   requireNoLinks(repo)
   if (exists) return switchFiles(repo, name)
   requireNoRemoteBranch(repo, name)
