@@ -669,6 +669,8 @@ test.each([
   'logs',
   'logs/refs/heads/fix',
   'logs/refs/other',
+  'sequencer',
+  'config.worktree',
 ])('nothing is changed in another repository to which .git/%s is a link', async (linked) => {
   const [repo, other] = [tempRepo({ a: 'a' }), tempRepo({ a: 'a' })]
   for (const { git } of [repo, other]) {
