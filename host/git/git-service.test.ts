@@ -710,6 +710,27 @@ test('branches can be changed where the git directory is elsewhere', async () =>
   }
 })
 
+test('a switch by git changes no other repository or folder than the one that was checked', async () => {
+  const outer = tempRepo({ a: 'a' })
+  outer.git('checkout', '-qb', 'side')
+  outer.commit({ '.gitattributes': '', b: 'b' })
+  outer.git('checkout', '-q', 'main')
+  const repo = repoAt(join(outer.root, 'inner'))
+  outer.git('clone', '-q', '.', repo.root)
+  repo.git('branch', 'side', 'origin/side')
+
+  const folder = tempFolder({ config: `[core]\n worktree = ${JSON.stringify(repo.root)}` })
+  repo.git('config', 'include.path', join(folder, 'config'))
+  repo.git('config', 'core.worktree', folder)
+  expect(await git.gitCheckout('side', false, repo.root)).toMatchObject(OK)
+  expect([read(repo, 'b'), readdirSync(folder)]).toEqual(['b', ['config']])
+
+  // Git requires a name that begins with "refs/", and else takes the repository around this one.
+  repo.write({ '.git/other/head': repo.git('rev-parse', 'main'), '.git/HEAD': 'ref: other/head' })
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('not a git repository'))
+  expect(outer.git('status', '--porcelain', '--branch')).toBe('## main\n?? inner/\n')
+})
+
 test.each(['../../../..', 'link'])('a HEAD that leads outside through %s changes no file', async (folder) => {
   const outside = tempFolder({ yarn: 'text', 'yarn.lock': '' })
   const repo = tempRepo({ a: 'a' })

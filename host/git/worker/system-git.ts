@@ -105,7 +105,9 @@ async function runGit(
   env: NodeJS.ProcessEnv = {},
 ): Promise<string> {
   let takeBack = () => {}
-  const { outcome, exitCode, reason, stdout, stderr } = await runProcess(gitExe, [...SAFE_OPTIONS, ...args], {
+  // Git could find another repository than libgit2, and another `core.worktree`: it ignores that of included files.
+  const allArgs = [`--git-dir=${repo.path()}`, '--work-tree=.', ...SAFE_OPTIONS, ...args]
+  const { outcome, exitCode, reason, stdout, stderr } = await runProcess(gitExe, allArgs, {
     cwd: workTreePath(repo, '.'),
     env: { ...GIT_ENV, ...env },
     timeoutMs: SWITCH_TIMEOUT_MS,
