@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync } from 'node:fs'
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { lstat, readdir, readlink, realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -6,6 +6,8 @@ import { type FolderEntry, listFolder } from '@tarn-forge/metadata-index/list-fo
 
 /** The platform's tools, with thousands of files, and folders such as ".git". */
 const NO_PACKAGE = /^(bin|\..*)$/i
+/** No system follows more links to open one path. */
+const MAX_LINKS = 63
 
 // The `pathApi` parameter selects the platform's path rules (separators, drives, case sensitivity) for tests.
 
@@ -110,10 +112,45 @@ export function leadsOutside(folder: string, path: string): boolean {
   return false
 }
 
+/**
+ * Returns the paths relative to `folder` of everything inside it that `path` leads through, with "" for the folder
+ * itself. Whoever can replace one of these decides what is found at `path`.
+ */
+export function stepsInside(folder: string, path: string): string[] {
+  const top = stepsTo(folder).at(-1)!
+  return stepsTo(path).flatMap((step) => relativeInside(top, step) ?? [])
+}
+
+/** Returns each folder, link and file that the system opens on the way to the absolute path, and its target. */
+function stepsTo(path: string): string[] {
+  const namesOf = (text: string) => text.replaceAll('/', nodePath.sep).split(nodePath.sep)
+  const steps: string[] = []
+  let folder = nodePath.parse(path).root
+  const names = namesOf(path.slice(folder.length))
+  for (let links = 0; names.length > 0 && links <= MAX_LINKS; ) {
+    const step = nodePath.join(folder, names.shift()!)
+    const target = orNull(() => readlinkSync(step))
+    if (target === null) {
+      // Windows also accepts short names.
+      folder = orNull(() => realpathSync.native(step)) ?? step
+      steps.push(folder)
+    } else {
+      steps.push(step)
+      const { root } = nodePath.parse(target)
+      folder = root || folder
+      names.unshift(...namesOf(target.slice(root.length)))
+      links++
+    }
+  }
+  return steps
+}
+
 /** Returns null for a link without a target. */
-function targetOf(link: string): string | null {
+const targetOf = (link: string) => orNull(() => realpathSync(link))
+
+function orNull<T>(read: () => T): T | null {
   try {
-    return realpathSync(link)
+    return read()
   } catch {
     return null
   }

@@ -710,6 +710,22 @@ test('branches can be changed where the git directory is elsewhere', async () =>
   }
 })
 
+test('a switch is refused if the branch could replace the settings of the repository', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.git('branch', 'side')
+  const settings = join(repo.root, 'settings')
+  renameSync(join(repo.root, '.git'), settings)
+  repo.write({ '.git': 'gitdir: settings' })
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('among the files of its branches'))
+
+  const outside = join(tempFolder(), 'git')
+  renameSync(settings, outside)
+  symlinkSync(outside, settings, 'junction')
+  removePathSync(join(repo.root, '.git'))
+  symlinkSync(settings, join(repo.root, '.git'), 'junction')
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('among the files of its branches'))
+})
+
 test('a switch by git changes no other repository or folder than the one that was checked', async () => {
   const outer = tempRepo({ a: 'a' })
   outer.git('checkout', '-qb', 'side')

@@ -1,9 +1,10 @@
 import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs'
-import { join, posix, relative, resolve } from 'node:path'
+import { join, posix, relative, resolve, sep } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { listFolderSync } from '@tarn-forge/metadata-index/list-folder'
 import type { Commit, Index, Repository, Tree, TreeEntry } from 'es-git'
+import { stepsInside } from '../../disk/inside'
 import type { GitOperation } from '../channels'
 import { terminalAdvice } from '../error-text'
 import { readGitFile } from './merge-state'
@@ -58,6 +59,14 @@ export function entryFinder(repo: Repository, top: Tree): (path: string) => Tree
 /** Returns the path on disk of a repository-relative path. */
 export function workTreePath(repo: Repository, path: string): string {
   return join(repo.workdir() ?? repo.path(), path)
+}
+
+/** Whether a branch can change what is at the absolute path, also by replacing a link that leads there. */
+export function isBranchFile(repo: Repository, path: string): boolean {
+  // No branch can have files in a folder named ".git".
+  return stepsInside(workTreePath(repo, '.'), path).some(
+    (step) => step !== '' && !step.split(sep).some((name) => /^\.git$/i.test(name)),
+  )
 }
 
 /** The terminal opens in another folder, so the advice names the repository's. */
