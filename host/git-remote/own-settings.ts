@@ -7,9 +7,11 @@ export interface GitSetting {
   value: string
   /** Whether it comes from the repository, which the user may have received, and not from the user's settings. */
   isOwn: boolean
+  /** The file that has it, after "file:". */
+  origin: string
 }
 
-export const LIST_SETTINGS = ['config', '--null', '--show-scope', '--list']
+export const LIST_SETTINGS = ['config', '--null', '--show-scope', '--show-origin', '--list']
 
 /** Programs that git or Git LFS runs when it contacts a server, or afterwards. They can't be switched off one by one. */
 const PROGRAM = /^(core\.alternaterefscommand|gc\.recentobjectshook|lfs\.customtransfer\..*\.(path|args))$/is
@@ -26,11 +28,12 @@ const FALSE = /^(false|no|off|0*)$/i
 export function parseSettings(output: string): GitSetting[] {
   const fields = output.split('\0')
   const settings: GitSetting[] = []
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [key = '', ...lines] = fields[at + 1]!.split('\n')
+  for (let at = 0; at + 2 < fields.length; at += 3) {
+    const [scope, origin, setting] = fields.slice(at, at + 3) as [string, string, string]
+    const [key = '', ...lines] = setting.split('\n')
     // A variable without "=" is true.
     const value = lines.length > 0 ? lines.join('\n') : 'true'
-    settings.push({ key, value, isOwn: ['local', 'worktree'].includes(fields[at]!) })
+    settings.push({ key, value, isOwn: ['local', 'worktree'].includes(scope), origin })
   }
   return settings
 }
