@@ -3,6 +3,7 @@ import {
   chmodSync,
   chownSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -754,6 +755,27 @@ test('a switch by git changes no other repository or folder than the one that wa
   repo.write({ '.git/other/head': repo.git('rev-parse', 'main'), '.git/HEAD': 'ref: other/head' })
   expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('not a git repository'))
   expect(outer.git('status', '--porcelain', '--branch')).toBe('## main\n?? inner/\n')
+})
+
+test('a switch is refused if Git LFS would delete files of the user', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ '.gitattributes': '' })
+  repo.git('checkout', '-q', 'main')
+  const folder = tempFolder({ 'tmp/letter': '', 'storage/objects/x': '' })
+  symlinkSync(join(folder, 'tmp'), join(folder, 'storage/tmp'), 'junction')
+  for (const storage of [folder, join(folder, 'storage'), '../lfs']) {
+    repo.git('config', 'lfs.storage', storage)
+    expect(await git.gitCheckout('side', false, repo.root), storage).toEqual(refused('Git LFS could delete'))
+  }
+  removePathSync(join(folder, 'storage/tmp'))
+  mkdirSync(join(folder, 'storage/tmp'))
+  repo.git('config', 'lfs.storage', join(folder, 'storage'))
+  expect(await git.gitCheckout('side', false, repo.root)).toMatchObject(OK)
+  // As `git lfs track` leaves it in a new repository.
+  repo.git('config', '--unset', 'lfs.storage')
+  mkdirSync(join(repo.root, '.git/lfs/tmp'), { recursive: true })
+  expect(await git.gitCheckout('main', false, repo.root)).toMatchObject(OK)
 })
 
 test.each(['../../../..', 'link'])('a HEAD that leads outside through %s changes no file', async (folder) => {
