@@ -1232,7 +1232,7 @@ test.each(['--sparse', '-q'])('in a partial clone (%s), a switch downloads or is
   expect(existsSync(marker)).toBe(false)
   repo.git('config', '--unset', 'remote.origin.uploadpack')
   renameSync(join(origin.root, '.git'), join(origin.root, 'offline'))
-  expect(await git.gitCheckout('two', false, repo.root)).toMatchObject({ ok: false })
+  expect(await git.gitCheckout('two', false, repo.root)).toEqual(refused('could not be downloaded'))
   expect([read(repo, 'in/a'), repo.git('status', '--porcelain', '--branch')]).toEqual([
     '2',
     expect.stringMatching(/^## one[^\n]*\n$/),

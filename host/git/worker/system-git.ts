@@ -66,9 +66,14 @@ export async function switchWithGit(
     await runGit(repo, gitExe, args, hasDownloader ? NO_DOWNLOAD_ENV : {})
   } catch (error) {
     // In a partial clone, git downloads files itself; Git LFS does it as a filter.
-    if (!hasDownloader || !/promisor|smudge filter/.test(messageOf(error))) throw error
-    const reason = `files of '${branch}' were not downloaded yet, and the repository's own settings name a program for that — ${useTerminal(repo)}`
-    throw new Error(reason, { cause: error })
+    const message = messageOf(error)
+    if (hasDownloader && /promisor|smudge filter/.test(message)) {
+      const reason = `files of '${branch}' were not downloaded yet, and the repository's own settings name a program for that — ${useTerminal(repo)}`
+      throw new Error(reason, { cause: error })
+    }
+    if (!message.includes('from promisor remote')) throw error
+    const firstError = message.split('\n').find((line) => !line.startsWith('warning:'))
+    throw new Error(`files of '${branch}' could not be downloaded: ${firstError}`, { cause: error })
   }
 }
 
