@@ -8,6 +8,7 @@ import {
 } from '@tarn-forge/xml-metadata/named-elements'
 import { contentEnd, type ElementSpan, scanIfWellFormed } from '@tarn-forge/xml-metadata/scan-xml'
 import { reportsWithDataSetOf } from './data-bindings'
+import { keepWhileUnchanged } from './keep-while-unchanged'
 import { collectUses, filesWithCode, isIdentifier, methodsWith } from './member-uses'
 import { propertyWord } from './property-words'
 import type { MemberUse } from './rows'
@@ -85,21 +86,14 @@ function codeMatcher(type: string, name: string): (code: string) => boolean {
 }
 
 /** Returns the files that have the name in a property that can name an element of this type. */
-function filesWithProperty({ db }: IndexHandle, type: string, name: string): string[] {
-  const termAfter = db
-    .prepare<[string], string>('SELECT term FROM property_vocabulary WHERE term > ? ORDER BY term LIMIT 1')
-    .pluck()
-  const words: string[] = []
-  for (let term = termAfter.get(''); term; ) {
-    const property = term.replace(/=.*/, '')
-    if (canNameElement(property, type)) words.push(phrase(propertyWord(property, name)))
-    // ">" is the character after "=".
-    term = termAfter.get(`${property}>`)
-  }
+function filesWithProperty(index: IndexHandle, type: string, name: string): string[] {
+  const words = propertyNames(index).flatMap((property) =>
+    canNameElement(property, type) ? phrase(propertyWord(property, name)) : [],
+  )
   const filesWith = (words: string[], typePattern: string) =>
     words.length === 0
       ? []
-      : db
+      : index.db
           .prepare<[string, string], string>(
             `SELECT file_path FROM property_words CROSS JOIN elements e ON e.id = property_words.rowid
              WHERE property_words MATCH ? AND e.type LIKE ?`,
@@ -109,6 +103,21 @@ function filesWithProperty({ db }: IndexHandle, type: string, name: string): str
   const listed = canBeListed(type) ? [phrase(propertyWord('Name', name))] : []
   return [...filesWith(words, '%'), ...filesWith(listed, 'AxSecurity%')]
 }
+
+/** Returns the names of all indexed properties, in lower case. */
+const propertyNames = keepWhileUnchanged(({ db }) => {
+  const termAfter = db
+    .prepare<[string], string>('SELECT term FROM property_vocabulary WHERE term > ? ORDER BY term LIMIT 1')
+    .pluck()
+  const names: string[] = []
+  for (let term = termAfter.get(''); term; ) {
+    const name = term.replace(/=.*/, '')
+    names.push(name)
+    // ">" is the character after "=".
+    term = termAfter.get(`${name}>`)
+  }
+  return names
+})
 
 function extensionFiles({ db }: IndexHandle, type: string, name: string): string[] {
   return (
