@@ -736,6 +736,19 @@ test('a switch is refused if the branch could replace the settings of the reposi
   expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('among the files of its branches'))
 })
 
+test.each(['b', '.gitattributes'])(
+  'a branch with %s has no files in the short name of .git',
+  async (path) => {
+    const repo = tempRepo({ a: 'a' })
+    repo.git('config', 'core.protectNTFS', 'false')
+    repo.git('checkout', '-qb', 'side')
+    repo.commit({ 'git~1/config': '', [path]: '' })
+    repo.git('checkout', '-q', 'main')
+    expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused("invalid path 'git~1/config'"))
+    expect(readdirSync(repo.root).sort()).toEqual(['.git', 'a'])
+  },
+)
+
 test('a switch by git changes no other repository or folder than the one that was checked', async () => {
   const outer = tempRepo({ a: 'a' })
   outer.git('checkout', '-qb', 'side')

@@ -222,6 +222,8 @@ function findObstacle(repo: Repository, changes: ChangedFile[]): string | undefi
   const index = join(repo.path(), 'index')
   // Git then writes all files, not only those that differ.
   if (!existsSync(index)) return needsGit('nothing is checked out yet')
+  // libgit2 would let a branch have files in "git~1", which is ".git" on Windows.
+  if (repo.config().findBool('core.protectNTFS') === false) return needsGit('core.protectNTFS is false')
   // It deletes the folder of a submodule with the commits that only this repository has.
   if (hasSubmodules(index)) return needsGit('the repository has submodules')
   const checkedFolders = new Set(['.'])

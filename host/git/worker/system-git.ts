@@ -27,12 +27,14 @@ const DOWNLOADER =
 const REPLACED = /^(filter\..*|core\.(sshcommand|askpass)|lfs\.extension\..*\.(clean|smudge))$/is
 const CREDENTIAL_HELPER = /^credential\.(.*\.)?helper$/s
 
-/** Without these, git would run programs of the repository, and after a download write files that can be links. */
+/** Without these, git would run programs of the repository, and write to its settings and through its links. */
 const SAFE_OPTIONS = [
   `core.hooksPath=${devNull}`,
   'core.fsmonitor=false',
   'maintenance.auto=false',
   'fetch.writeCommitGraph=false',
+  // Without this, a branch could have files in "git~1", which is ".git" on Windows.
+  'core.protectNTFS=true',
 ].flatMap((setting) => ['-c', setting])
 
 interface OwnPrograms {
