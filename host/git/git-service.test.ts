@@ -770,7 +770,7 @@ test('a switch by git changes no other repository or folder than the one that wa
   expect(outer.git('status', '--porcelain', '--branch')).toBe('## main\n?? inner/\n')
 })
 
-test('a switch is refused if Git LFS would delete files of the user', async () => {
+test('a switch is refused if Git LFS would delete or overwrite files of the user', async () => {
   const repo = tempRepo({ a: 'a' })
   repo.git('checkout', '-qb', 'side')
   repo.commit({ '.gitattributes': '' })
@@ -784,6 +784,13 @@ test('a switch is refused if Git LFS would delete files of the user', async () =
   removePathSync(join(folder, 'storage/tmp'))
   mkdirSync(join(folder, 'storage/tmp'))
   repo.git('config', 'lfs.storage', join(folder, 'storage'))
+  symlinkSync(join(folder, 'tmp'), join(folder, 'storage/incomplete'), 'junction')
+  expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('is a link'))
+  removePathSync(join(folder, 'storage/incomplete'))
+  expect(await git.gitCheckout('side', false, repo.root)).toMatchObject(OK)
+  // Git LFS creates "tmp" before it has any objects.
+  removePathSync(join(folder, 'storage/objects'))
+  expect(await git.gitCheckout('main', false, repo.root)).toMatchObject(OK)
   expect(await git.gitCheckout('side', false, repo.root)).toMatchObject(OK)
   // As `git lfs track` leaves it in a new repository.
   repo.git('config', '--unset', 'lfs.storage')
