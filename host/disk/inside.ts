@@ -122,11 +122,13 @@ export function stepsInside(folder: string, path: string): string[] {
 }
 
 /** Returns each folder, link and file that the system opens on the way to the absolute path, and its target. */
-function stepsTo(path: string): string[] {
+export function stepsTo(path: string): string[] {
   const namesOf = (text: string) => text.replaceAll('/', nodePath.sep).split(nodePath.sep)
   const steps: string[] = []
-  let folder = nodePath.parse(path).root
-  const names = namesOf(path.slice(folder.length))
+  // Only Windows removes ".." before it follows the links.
+  const start = nodePath.sep === '/' ? path : nodePath.resolve(path)
+  let folder = nodePath.parse(start).root
+  const names = namesOf(start.slice(folder.length))
   for (let links = 0; names.length > 0 && links <= MAX_LINKS; ) {
     const step = nodePath.join(folder, names.shift()!)
     const target = orNull(() => readlinkSync(step))
