@@ -46,7 +46,11 @@ const FILES = {
   ...element(
     'AxClass',
     'Van',
-    code('class Van extends Car {}', 'select count(RecId) from Car;', 'car.drive(); formStr(Car);'),
+    code(
+      'class Van extends Car {}',
+      'select count(RecId) from Car;',
+      'car.drive(); formStr(Car); menuItemDisplayStr(Car);',
+    ),
   ),
   ...element('AxMenuItemDisplay', 'Cars', '<Object>Cars</Object>'),
   ...element('AxMenuItemAction', 'Run', '<Object>Cars</Object><ObjectType>Class</ObjectType>'),
@@ -94,6 +98,7 @@ test.each([
   ['AxTable', 'Trip', []],
   ['AxSecurityRole', 'Driver', ['OwnCars']],
   ['AxForm', 'Cars', ['Cars']],
+  ['AxMenuItemDisplay', 'Car', ['Van m1']],
   ['AxClass', 'Lonely', []],
 ])('finds what uses the %s %s', async (type, name, expected) => {
   const index = openIndex()

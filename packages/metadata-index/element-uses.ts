@@ -46,8 +46,8 @@ const DATA_SET: Partial<Record<string, (name: string) => RegExp>> = {
 
 /** Returns a function that reports whether code names the element, and not a variable, field or method of that name. */
 function codeMatcher(type: string, name: string): (code: string) => boolean {
-  const [, ownFunctions] = /^Ax(Form|Query)$/.exec(type) ?? []
-  // Forms and queries often have the name of a table. Only their own functions name them: formControlStr(X, Ok).
+  const [, ownFunctions] = /^Ax(Form|Query|MenuItem\w+)$/.exec(type) ?? []
+  // Forms, queries and menu items often have the name of a table. Only their own functions name them: formStr(X).
   if (ownFunctions) {
     const named = new RegExp(`\\b${ownFunctions}\\w*Str\\s*\\(\\s*${name}\\b`, 'i')
     return (code) => named.test(code)
@@ -55,7 +55,7 @@ function codeMatcher(type: string, name: string): (code: string) => boolean {
   const anywhere = new RegExp(
     [
       `\\b${name}\\s*::`,
-      `\\b(?!form|query)\\w+(?:Str|Num)\\s*\\(\\s*${name}\\b`, // tableNum(X), methodStr(X, run)
+      `\\b(?!form|query|menuitem)\\w+(?:Str|Num)\\s*\\(\\s*${name}\\b`, // tableNum(X), methodStr(X, run)
       `\\b(?:new|extends|implements|is|as)\\s+${name}\\b`,
       `\\bimplements\\s[\\w\\s,]{0,1000}\\b${name}\\b`,
       // The type of a variable, parameter or method.
