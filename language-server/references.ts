@@ -332,6 +332,8 @@ export function findElementReferences(
     elements.some(({ type }) => type === 'AxClass') && isSameName(attributeClass(workspace, word), word)
       ? attributeNames(word)
       : []
+  // Fields and controls often have the names of their types, which code names only as types.
+  const isOnlyType = types?.every((type) => type === 'AxEdt' || type === 'AxEnum')
   const isReference = (use: WordUse, text: string, propertyAt: PropertyFinder) => {
     if (types && !canMeanElement(types, use, text, propertyAt)) return false
     if (use.place === 'markup') return true
@@ -341,6 +343,7 @@ export function findElementReferences(
     const { token } = use
     if (isAttributeName(token)) return false
     if (canName('type', token)) return true
+    if (isOnlyType) return false
     return (isQueriedTable(token) || (hasItsCase && !isMember(token))) && !namesVariable(use)
   }
   return findReferencesIndexed(workspace, word, {
@@ -355,7 +358,10 @@ export function findElementReferences(
       candidateFilesForSourceWord(workspace.index, [[word, ...inAttributes.slice(1)]], cap, models),
     referencesIn(document) {
       const propertyAt = createPropertyFinder(document.text)
-      const uses = wordUsesIn(document, word).filter((use) => isReference(use, document.text, propertyAt))
+      const isWanted = (offset: number) => !isOnlyType || !isSurelyField(document.text, offset)
+      const uses = wordUsesIn(document, word, isWanted).filter((use) =>
+        isReference(use, document.text, propertyAt),
+      )
       const isDeclaredInCode = uses.some((use) => use.place === 'code' && isDeclaredName(use.token))
       // The name at the start of the file repeats that of the class in its code.
       if (isDeclaredInCode && uses[0]!.place === 'markup') uses.shift()
@@ -369,6 +375,15 @@ export function findElementReferences(
       ].sort((a, b) => a.offset - b.offset)
     },
   })
+}
+
+/** Matches the name in `custTable.Name`, and both in `select Name, Phone from custTable`. */
+const FIELD = /(?<=\.)|(?<!\(\s*)\w+(?:\s*[,;=]|\s+from\s+\w)/iy
+
+/** Whether the word can't name a type because of the text around it. That is much faster than parsing its code. */
+function isSurelyField(text: string, offset: number): boolean {
+  FIELD.lastIndex = offset
+  return FIELD.test(text)
 }
 
 type PropertyFinder = ReturnType<typeof createPropertyFinder>

@@ -797,6 +797,11 @@ test('references to an element include the properties that name it, but no other
     ),
     ...element('AxTable', 'Rate', `<Fields>\n<AxTableField>\n${field}\n</AxTableField>\n</Fields>`),
     ...element('AxTable', 'RateTmp', '<Label>Copied from RateDP.RateTmp</Label>'),
+    'Fleet/Fleet/AxClass/Tax.xml': axClass(
+      'Tax',
+      '',
+      'void run()\n{\nRate rate;\nselect Rate from tmp;\nformControlStr(Rates, Rate);\n}',
+    ),
   }
   const root = tempFolder(files)
   const { open, request, formatLocations } = await startInProcess(root)
@@ -806,6 +811,7 @@ test('references to an element include the properties that name it, but no other
     return formatLocations(await request<Location[]>('textDocument/references', { context: {} }))
   }
   expect(await find('AxEdt/Rate')).toEqual([
+    'AxClass/Tax.xml [Rate] rate;',
     'AxEdt/Rate.xml <Name>[Rate]</Name>',
     'AxEdtExtension/Rate.Fleet.xml <Name>[Rate].Fleet</Name>',
     'AxTable/Rate.xml <ExtendedDataType>[Rate]</ExtendedDataType>',
