@@ -395,7 +395,8 @@ function canMeanElement(types: string[], use: WordUse, text: string, propertyAt:
     const named = property && typesNamedAt(property, use.offset)
     return named?.some((type) => types.includes(type)) ?? false
   }
-  if (use.place !== 'code') return true
+  // The parts of a label's id can have the names of elements.
+  if (use.place !== 'code') return use.place === 'string' && !/^.@/.test(use.token.text)
   if (isDeclaredName(use.token))
     return types.includes(/<(Ax\w+)/.exec(text)?.[1]?.replace(/Extension$/, '') ?? '')
   if (use.token.is('macro_name')) return types.includes('AxMacroDictionary')

@@ -800,7 +800,7 @@ test('references to an element include the properties that name it, but no other
     'Fleet/Fleet/AxClass/Tax.xml': axClass(
       'Tax',
       '',
-      'void run()\n{\nRate rate;\nselect Rate from tmp;\nformControlStr(Rates, Rate);\n}',
+      'void run()\n{\nRate rate;\nselect Rate from tmp;\nformControlStr(Rates, Rate);\ninfo("@Fleet:Rate");\n}',
     ),
   }
   const root = tempFolder(files)
