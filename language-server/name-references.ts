@@ -1,5 +1,4 @@
 import type { Steps } from '@tarn-forge/metadata-index/steps'
-import { namedElementTypes } from '@tarn-forge/xml-metadata/named-elements'
 import type { XppParser } from './analyze'
 import type { CodePosition } from './code-position'
 import { findMacroReferences, macroDefinedAt } from './macro-references'
@@ -23,9 +22,10 @@ import {
   findMethodReferences,
   findReferencesIndexed,
   findWord,
+  typesNamedAt,
 } from './references'
 import { findPartReferences, findVariableReferences } from './variable-references'
-import { wordAt } from './words'
+import { wordAt, wordStart } from './words'
 import type { WorkspaceIndex } from './workspace'
 
 /** Finds the references to whatever the name at a position in code refers to. */
@@ -81,8 +81,11 @@ export function findReferencesInMarkup(
   if (enumValue) return findEnumValueReferences(index, enumValue, near)
   const method = methodInMarkup(document, offset)
   if (method) return findMethodReferences(index, name, { near, ...method }, 'all')
-  const part = partInMarkup(document, offset)
-  if (part) return findPartReferences(parser, { uri: near, text }, index, part)
   const property = propertyAt(text, offset)
-  return findElementReferences(index, name, near, property && namedElementTypes(property))
+  const types = property && typesNamedAt(property, wordStart(text, offset))
+  // The entries of a list in a security element are its parts, but have the names of other elements.
+  const part = types ? null : partInMarkup(document, offset)
+  return part
+    ? findPartReferences(parser, { uri: near, text }, index, part)
+    : findElementReferences(index, name, near, types)
 }

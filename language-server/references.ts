@@ -409,7 +409,7 @@ function canMeanElement(types: string[], use: WordUse, text: string, propertyAt:
 }
 
 /** Returns the possible types of the element that the word at an offset in a property names; null if it names none. */
-function typesNamedAt(property: MarkupProperty, offset: number): string[] | null {
+export function typesNamedAt(property: MarkupProperty, offset: number): string[] | null {
   const { name, value, start } = property
   const before = value.slice(0, offset - start)
   // The data set of a report has the query `SELECT * FROM Class.Table` or `SELECT * FROM Query`.

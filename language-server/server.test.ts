@@ -771,11 +771,16 @@ test('references to a privilege include a duty that lists it', async () => {
   })
   const { open, request, formatLocations } = await startInProcess(root)
   const folder = `${pathToFileURL(root).pathname.slice(1)}/Fleet/Fleet`
-  await open(privilege.replace('Car', 'Ca|r'), `${folder}/AxSecurityPrivilege/CarView.xml`)
-  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
-    'AxSecurityDuty/Cars.xml <Name>[CarView]</Name>',
-    'AxSecurityPrivilege/CarView.xml <Name>[CarView]</Name>',
-  ])
+  for (const [text, path] of [
+    [privilege, 'AxSecurityPrivilege/CarView'],
+    [duty, 'AxSecurityDuty/Cars'],
+  ] as const) {
+    await open(text.replace('CarView', 'Ca|rView'), `${folder}/${path}.xml`)
+    expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+      'AxSecurityDuty/Cars.xml <Name>[CarView]</Name>',
+      'AxSecurityPrivilege/CarView.xml <Name>[CarView]</Name>',
+    ])
+  }
 })
 
 test('references to an element include the properties that name it, but no others with the same text', async () => {
@@ -805,9 +810,9 @@ test('references to an element include the properties that name it, but no other
   }
   const root = tempFolder(files)
   const { open, request, formatLocations } = await startInProcess(root)
-  const find = async (path: string) => {
+  const find = async (path: string, before = '<Name>') => {
     const file = `Fleet/Fleet/${path}.xml`
-    await open(files[file]!.replace('<Name>', '<Name>|'), `${pathToFileURL(root).pathname.slice(1)}/${file}`)
+    await open(files[file]!.replace(before, `${before}|`), `${pathToFileURL(root).pathname.slice(1)}/${file}`)
     return formatLocations(await request<Location[]>('textDocument/references', { context: {} }))
   }
   expect(await find('AxEdt/Rate')).toEqual([
@@ -820,11 +825,13 @@ test('references to an element include the properties that name it, but no other
     'AxClass/RateDP.xml <Name>[RateDP]</Name>',
     'AxReport/Rates.xml <Query>SELECT * FROM [RateDP].RateTmp</Query>',
   ])
-  expect(await find('AxTable/RateTmp')).toEqual([
+  const toTable = [
     'AxReport/Rates.xml <Query>SELECT * FROM RateDP.[RateTmp]</Query>',
     'AxReport/Rates.xml <Alias>[RateTmp].1.Rate</Alias>',
     'AxTable/RateTmp.xml <Name>[RateTmp]</Name>',
-  ])
+  ]
+  expect(await find('AxTable/RateTmp')).toEqual(toTable)
+  expect(await find('AxReport/Rates', 'FROM RateDP.Rate')).toEqual(toTable)
 })
 
 test('a list of references that is cut has those in code before those in properties', async () => {
