@@ -314,6 +314,8 @@ function openFilesWith({ root, openDocuments }: WorkspaceIndex, word: string): s
   })
 }
 
+const keepElementReferences = createFileResults<FoundReference>()
+
 /**
  * Finds the references to an element. Most variables are named after their type, in another letter case, and fields
  * after their extended data type. They are left out. `types` has the possible types of the element, because forms and
@@ -346,8 +348,10 @@ export function findElementReferences(
     if (isOnlyType) return false
     return (isQueriedTable(token) || (hasItsCase && !isMember(token))) && !namesVariable(use)
   }
+  const keep = keepElementReferences(workspace)
   return findReferencesIndexed(workspace, word, {
     near,
+    keep: (file, read) => keep(`${word} ${types}`.toLowerCase(), file, read),
     files: inAttributes.slice(1).flatMap((short) => openFilesWith(workspace, short)),
     // Without types, every property with the word would count.
     propertyFiles: elements.flatMap(({ type, file_path }) => [
