@@ -155,6 +155,25 @@ test('after a close button was clicked, the wheel still stops at the last tab', 
   expect(await page.evaluate(() => groups.activeGroup().tabsEl.scrollLeft)).toBe(0)
 })
 
+test('the active tab stays in view when the tabs get their own widths back', async () => {
+  await page.evaluate(() => {
+    for (const name of [...Array(20).keys(), 'x', 'a much longer name', 'last'])
+      groups.openInActiveGroup(`file:///${name}.xpp`, `${name}`, '', 'xpp')
+  })
+  await page.click(`${tab('x')} .editor-tab-close`)
+  for (const deltaY of [-500, 500]) {
+    await page.mouse.wheel({ deltaY })
+    await pause(page)
+  }
+  await page.mouse.move(300, 300)
+  await pause(page)
+  const hidden = await page.evaluate(() => {
+    const { scrollWidth, scrollLeft, clientWidth } = groups.activeGroup().tabsEl
+    return scrollWidth - scrollLeft - clientWidth
+  })
+  expect(hidden).toBeLessThan(1)
+})
+
 test('Close All asks about each dirty document and stops at the first one that is kept', async () => {
   await markDirty('ann', 'bob')
   await page.click(tab('cid'), { button: 'right' })

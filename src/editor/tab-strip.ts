@@ -249,9 +249,17 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
   }
 
   function endClosing() {
+    const wasInView = active && isInView(active)
     delete strip.dataset.quickPress
     strip.classList.remove('keeps-scroll')
     for (const { element } of tabs) element.style.width = ''
+    // A tab that gets its own width back can push the active one out.
+    if (wasInView) bringIntoView(active!)
+  }
+
+  function isInView({ element }: Tab) {
+    const start = element.offsetLeft - strip.scrollLeft
+    return start > -1 && start + element.offsetWidth < strip.clientWidth + 1
   }
 
   function openMenu(uri: string, { clientX, clientY }: MouseEvent) {
