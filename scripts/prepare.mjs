@@ -11,7 +11,7 @@ import { fail, isWritable, projectRoot, withLock } from './project.mjs'
 
 /** Installs and builds what is missing or out of date. */
 export async function prepare(buildOptions = { ifStale: true }) {
-  if (!buildOptions.ifStale || !hasPackages() || !hasBuild()) await requireUnusedBuild()
+  if (!buildOptions.ifStale || !hasBuild()) await requireUnusedBuild()
   await ensurePackages()
   const { build } = await import('./build.mjs')
   await build(buildOptions)
@@ -21,6 +21,8 @@ export async function prepare(buildOptions = { ifStale: true }) {
 /** Prints only to standard error: programs read the output of some commands. */
 export async function ensurePackages() {
   if (hasPackages()) return
+  // A running application loads the database again later, and one for another Node would crash it.
+  if (!opensDatabase()) await requireUnusedBuild()
   await withLock('installing', installPackages)
   // Only now, because exiting inside would leave the lock behind.
   if (hasPackages()) return
