@@ -56,7 +56,7 @@ const hasPackages = () =>
 const lockFileHash = () =>
   createHash('sha256')
     .update(readFileSync(join(projectRoot, 'package-lock.json')))
-    .update(process.version + database.version)
+    .update(database.version || process.versions.modules)
     .digest('hex')
 
 /** Tries it in another process, because a binary for another version of Node can crash this one. */
