@@ -17,7 +17,7 @@ export async function withLock(activity, work) {
   const folder = join(projectRoot, 'dist')
   if (!isWritable(existsSync(folder) ? folder : projectRoot))
     fail(
-      `Tarnforge was not built for this version of Node, and you can't write to ${projectRoot} — ask its owner to run "npm start" there, or use a clone of your own.`,
+      `Tarnforge has to be built for Node ${process.version}, but you can't write to ${projectRoot} — ask its owner to run "npm start" there with this version, or use a clone of your own.`,
     )
   mkdirSync(folder, { recursive: true })
   const lock = join(folder, activity)
