@@ -793,6 +793,7 @@ test('references to an element include the properties that name it, but no other
   const files: Record<string, string> = {
     ...element('AxClass', 'RateDP'),
     ...element('AxEdt', 'Rate'),
+    ...element('AxEnum', 'Kind'),
     ...element('AxEdtExtension', 'Rate.Fleet'),
     ...element('AxEdtExtension', 'Tax.Rate', '<Extends>Rate</Extends>'),
     ...element(
@@ -805,7 +806,7 @@ test('references to an element include the properties that name it, but no other
     'Fleet/Fleet/AxClass/Tax.xml': axClass(
       'Tax',
       '',
-      'void run()\n{\nRate rate;\nselect Rate from tmp;\nformControlStr(Rates, Rate);\ninfo("@Fleet:Rate");\n}',
+      'void run()\n{\nRate rate;\nselect Rate from tmp;\nformControlStr(Rates, Rate);\nenumCnt(Kind);\ninfo("@Fleet:Rate");\n}',
     ),
   }
   const root = tempFolder(files)
@@ -820,6 +821,10 @@ test('references to an element include the properties that name it, but no other
     'AxEdt/Rate.xml <Name>[Rate]</Name>',
     'AxEdtExtension/Rate.Fleet.xml <Name>[Rate].Fleet</Name>',
     'AxTable/Rate.xml <ExtendedDataType>[Rate]</ExtendedDataType>',
+  ])
+  expect(await find('AxEnum/Kind')).toEqual([
+    'AxClass/Tax.xml enumCnt([Kind]);',
+    'AxEnum/Kind.xml <Name>[Kind]</Name>',
   ])
   expect(await find('AxClass/RateDP')).toEqual([
     'AxClass/RateDP.xml <Name>[RateDP]</Name>',

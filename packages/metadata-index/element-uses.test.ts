@@ -22,7 +22,12 @@ const FILES = {
   ...element(
     'AxClass',
     'Reader',
-    code('class Reader { Status status; }', 'return Status::Open;', 'trip.Status = status; // Status::Open'),
+    code(
+      'class Reader { Status status; }',
+      'return Status::Open;',
+      'trip.Status = status; // Status::Open',
+      'enumCnt(Status);',
+    ),
   ),
   ...element(
     'AxClass',
@@ -88,7 +93,7 @@ const FILES = {
 }
 
 test.each([
-  ['AxEnum', 'status', ['Reader classDeclaration m0', 'Status.Fleet', 'Trip']],
+  ['AxEnum', 'status', ['Reader classDeclaration m0 m2', 'Status.Fleet', 'Trip']],
   ['AxTable', 'Car', ['Car m0', 'Cars', 'ReadCars', 'Van classDeclaration m0']],
   ['AxClass', 'SlowAttribute', ['Slug classDeclaration m0']],
   ['AxClass', 'Approve', ['BuyCar', 'CheckCar']],
