@@ -10,7 +10,8 @@ const METHOD_FUNCTION = /(?:method|delegate)str$/i
 /** Functions whose only argument can be a method. */
 const NAME_FUNCTION = /^(?:identifierstr|literalstr|eventhandler)$/i
 const FIELD_FUNCTION = /field(?:num|str|pname)$/i
-const TYPE_FUNCTION = /(?:str|num|pname|cnt)$/i
+/** Leaves out those that take a value, such as `num2Str(rate)` and `subStr(phone, 1, 3)`. */
+const TYPE_FUNCTION = /(?<!2|^sub)(?:str|num|pname|cnt)$/i
 
 /** Whether the word, which is in code but not in a comment or a string, can name such a thing. */
 export function canName(kind: NameKind, token: XppNode): boolean {

@@ -806,7 +806,7 @@ test('references to an element include the properties that name it, but no other
     'Fleet/Fleet/AxClass/Tax.xml': axClass(
       'Tax',
       '',
-      'void run()\n{\nRate rate;\nselect Rate from tmp;\nformControlStr(Rates, Rate);\nenumCnt(Kind);\ninfo("@Fleet:Rate");\n}',
+      'void run()\n{\nRate rate;\nselect Rate from tmp;\nformControlStr(Rates, Rate);\nenumCnt(Kind);\ninfo("@Fleet:Rate" + num2Str(rate, 0, 2, 1, 1) + subStr(rate, 1, 2));\n}',
     ),
   }
   const root = tempFolder(files)

@@ -32,7 +32,11 @@ const FILES = {
   ...element(
     'AxClass',
     'Sorter',
-    code('class Sorter {}', 'select trip order by Status asc;', 'info("Status::A");'),
+    code(
+      'class Sorter {}',
+      'select trip order by Status asc;',
+      'info("Status::A" + enum2Str(status) + subStr(status, 1, 2));',
+    ),
   ),
   ...element(
     'AxTable',

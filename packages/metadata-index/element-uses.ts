@@ -55,7 +55,8 @@ function codeMatcher(type: string, name: string): (code: string) => boolean {
   const anywhere = new RegExp(
     [
       `\\b${name}\\s*::`,
-      `\\b(?!form|query|menuitem)\\w+(?:Str|Num|PName|Cnt)\\s*\\(\\s*${name}\\b`, // tableNum(X), methodStr(X, run)
+      // tableNum(X), methodStr(X, run), but not num2Str(x) or subStr(x, 1, 3)
+      `\\b(?!form|query|menuitem|substr)\\w+(?<!2)(?:Str|Num|PName|Cnt)\\s*\\(\\s*${name}\\b`,
       `\\b(?:new|extends|implements|is|as)\\s+${name}\\b`,
       `\\bimplements\\s[\\w\\s,]{0,1000}\\b${name}\\b`,
       // The type of a variable, parameter or method.
